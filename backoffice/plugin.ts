@@ -1,0 +1,42 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
+import type { Plugin, PreviewServer, ViteDevServer } from 'vite'
+import { BackOffice, Broken } from './backOffice.ts'
+import { sampleCompany, sampleUser } from './company.ts'
+
+const requestOf = (message: IncomingMessage) => {
+  const body = message.method === 'POST' ? { body: Readable.toWeb(message), duplex: 'half' } : {}
+  return new Request(new URL(message.url!, `http://${message.headers.host}`), {
+    method: message.method,
+    headers: message.headers as Record<string, string>,
+    ...body,
+  } as RequestInit)
+}
+
+/** Serves the stand-in on the app's own origin. */
+export function backOffice(): Plugin {
+  const company = new BackOffice(sampleCompany)
+
+  const serve = (server: ViteDevServer | PreviewServer) => {
+    const reply = async (message: IncomingMessage, answer: ServerResponse) => {
+      try {
+        const response = await company.handle(requestOf(message))
+        answer.writeHead(response.status, Object.fromEntries(response.headers))
+        answer.end(Buffer.from(await response.arrayBuffer()))
+      } catch (error) {
+        if (!(error instanceof Broken)) console.error(error)
+        answer.destroy()
+      }
+    }
+    server.middlewares.use((message: IncomingMessage, answer: ServerResponse, next: () => void) => {
+      if (/^\/(api|control)\//.test(message.url ?? '')) void reply(message, answer)
+      else next()
+    })
+    const print = server.printUrls.bind(server)
+    server.printUrls = () => {
+      print()
+      console.log(`  The stand-in server knows the user ${sampleUser.name} with the password ${sampleUser.password}`)
+    }
+  }
+  return { name: 'back-office', configureServer: serve, configurePreviewServer: serve }
+}

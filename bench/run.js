@@ -1,0 +1,14 @@
+import { chromium as playwright } from 'playwright-core'
+import { build, preview } from 'vite'
+import { chromium } from '../e2e/chromium.js'
+
+const outDir = 'dist-test/bench'
+await build({ mode: 'bench', logLevel: 'warn', build: { outDir, rolldownOptions: { input: 'bench/index.html' } } })
+const server = await preview({ logLevel: 'warn', build: { outDir }, preview: { port: 4274 } })
+const browser = await playwright.launch({ executablePath: chromium() ?? undefined })
+const page = await browser.newPage()
+await page.goto(`${server.resolvedUrls?.local[0]}bench/`)
+await page.waitForFunction(() => window.bench)
+console.table(await page.evaluate(() => window.bench()))
+await browser.close()
+await server.close()

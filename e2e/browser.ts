@@ -1,0 +1,56 @@
+import { chromium as playwright, type Browser, type BrowserContext, type Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, inject } from 'vitest'
+import { chromium } from './chromium.js'
+
+export const phone = { width: 390, height: 844 }
+export const tablet = { width: 1024, height: 768 }
+
+let browser: Browser
+let contexts: BrowserContext[] = []
+
+export const address = inject('address')
+
+/** For a file of journeys. The machine has no camera, but the browser can play one. */
+export const withCamera = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream']
+
+export function useBrowser(...args: string[]) {
+  beforeAll(async () => {
+    browser = await playwright.launch({ executablePath: chromium()!, args })
+  })
+  beforeEach(() => control('reset'))
+  afterEach(async () => {
+    await Promise.all(contexts.map(context => context.close()))
+    contexts = []
+  })
+  afterAll(() => browser.close())
+}
+
+/** A new device, with nothing on it yet. */
+export async function device(size = phone): Promise<BrowserContext> {
+  const context = await browser.newContext({ viewport: size, screen: size, hasTouch: true })
+  context.setDefaultTimeout(10_000)
+  contexts.push(context)
+  return context
+}
+
+/** Opens the app and waits for its first screen, or for what it says instead. */
+export async function openApp(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage()
+  await page.goto(address)
+  await page.waitForSelector('#all.shown, .failure')
+  return page
+}
+
+/** One of the stand-in's doors. */
+export async function control(door: 'requests' | 'answers' | 'reset', body?: unknown): Promise<unknown> {
+  const answer = await fetch(`${address}control/${door}`, {
+    method: door === 'requests' ? 'GET' : 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: door === 'requests' ? undefined : JSON.stringify(body ?? null),
+  })
+  return answer.json()
+}
+
+/** Reads or writes the database on the device. */
+export const sql = (page: Page, statement: string, values: unknown[] = []) =>
+  page.evaluate(([statement, values]) => window.brenlow.sql(statement, values), [statement, values] as const)

@@ -1,0 +1,71 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { encode } from 'uqr'
+import { describe, expect, test } from 'vitest'
+import { device, openApp, useBrowser, withCamera } from './browser'
+
+const code = 'VEH:VN12ABC'
+
+/** A film of one picture: the code in black on white. */
+function filmOfCode(): string {
+  const [width, height, dot] = [640, 480, 12]
+  const { data, size } = encode(code, { border: 4 })
+  const [left, top] = [(width - size * dot) / 2, (height - size * dot) / 2]
+  const light = Buffer.alloc(width * height, 235)
+  data.forEach((line, row) => line.forEach((dark, column) => {
+    for (let y = 0; dark && y < dot; y++) light.fill(16, (top + row * dot + y) * width + left + column * dot, (top + row * dot + y) * width + left + (column + 1) * dot)
+  }))
+  const frame = Buffer.concat([Buffer.from('FRAME\n'), light, Buffer.alloc((width * height) / 2, 128)])
+  const file = join(mkdtempSync(join(tmpdir(), 'brenlow-')), 'code.y4m')
+  writeFileSync(file, Buffer.concat([Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\n`), frame, frame]))
+  return file
+}
+
+describe('with a camera', () => {
+  useBrowser(...withCamera, `--use-file-for-fake-video-capture=${filmOfCode()}`)
+
+  test('a photo is a small JPEG', async () => {
+    const page = await openApp(await device())
+    const photo = page.evaluate(() => window.brenlow.TakePhoto('Camera'))
+    await page.getByRole('button', { name: 'Take the photo' }).click()
+    expect(await photo).toMatch(/^data:image\/jpeg;base64,/)
+    await page.locator('video').waitFor({ state: 'detached' })
+  })
+
+  test('a code is read from the picture', async () => {
+    const page = await openApp(await device())
+    expect(await page.evaluate(() => window.brenlow.scanCode())).toBe(code)
+  })
+})
+
+describe('without a camera', () => {
+  useBrowser()
+
+  test('a photo comes from a file, scaled down', async () => {
+    const page = await openApp(await device())
+    const picture = Buffer.from(await page.screenshot({ clip: { x: 0, y: 0, width: 390, height: 840 } }))
+    const photo = page.evaluate(() => window.brenlow.TakePhoto('Camera'))
+    const chooser = page.waitForEvent('filechooser')
+    await page.getByRole('button', { name: 'Choose a picture' }).click()
+    await (await chooser).setFiles({ name: 'tyre.png', mimeType: 'image/png', buffer: picture })
+    const size = await page.evaluate(async source => {
+      const image = new Image()
+      image.src = source!
+      await image.decode()
+      return [image.width, image.height]
+    }, await photo)
+    expect(size).toEqual([334, 720])
+  })
+
+  test('a code can be typed, and cancelling gives nothing', async () => {
+    const page = await openApp(await device())
+    const scanned = page.evaluate(() => window.brenlow.scanCode())
+    await page.getByLabel('Or type the code').fill(' BIN:7 ')
+    await page.keyboard.press('Enter')
+    expect(await scanned).toBe('BIN:7')
+    const cancelled = page.evaluate(() => window.brenlow.TakePhoto('Gallery'))
+    await page.getByRole('button', { name: 'Cancel' }).click()
+    expect(await cancelled).toBeNull()
+  })
+})

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { address, device, openApp, phone, sql, tablet, useBrowser } from './browser'
+
+useBrowser()
+
+test.each([
+  ['phone', phone],
+  ['tablet', tablet],
+])('the first start on a %s', async (mode, size) => {
+  const page = await openApp(await device(size))
+  expect(await page.locator('footer').innerText()).toMatch(/^Version: 3\.5\.13\.0\s+UUID: [0-9a-f-]{36}$/)
+  expect(await page.evaluate(() => ({ ...localStorage }))).toMatchObject({
+    displayMode: mode,
+    connectionstring: `${address}api`,
+    app_version: '3.5.13.0',
+    QAVersion: 'false',
+  })
+  expect(await sql(page, 'select count(*) tables from sqlite_master where type = ?', ['table'])).toEqual([{ tables: 66 }])
+})
+
+test('every opening forgets the session, shows the van and speaks the chosen language', async () => {
+  const page = await openApp(await device())
+  await sql(page, `update settings set value = 'french' where id = 'language'`)
+  await page.evaluate(() => {
+    sessionStorage.setItem('sessiontoken', 'old')
+    sessionStorage.setItem('developermode', 'true')
+    localStorage.setItem('currentVehicleReg', 'VN 12 ABC')
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Se connecter' }).waitFor()
+  expect(await page.locator('footer').innerText()).toMatch(/Version: 3.*UUID: .*WMS Vehicle Reg: VN 12 ABC$/s)
+  expect(await page.evaluate(() => ({ ...sessionStorage }))).toEqual({
+    currentPage: 'index.html', currenttimerinterval: '15000', developermode: 'false',
+  })
+})
+
+test('it opens again without a network', async () => {
+  const context = await device()
+  const page = await openApp(context)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await context.setOffline(true)
+  await page.reload()
+  await page.waitForSelector('#all.shown')
+  await page.fill('#input_username', 'sam')
+  await page.fill('#input_password', 'x')
+  await page.keyboard.press('Enter')
+  await page.getByText('Unable to connect to server!').waitFor()
+})
+
+test('a second window says that the app is already open', async () => {
+  const context = await device()
+  const first = await openApp(context)
+  const second = await openApp(context)
+  await second.getByText('Brenlow is already open in another window').waitFor()
+  await first.close()
+  await second.getByRole('button', { name: 'Try again' }).click()
+  await second.waitForSelector('#all.shown')
+})
+
+test('a start that fails tells it once and can be tried again', async () => {
+  const page = await openApp(await device())
+  await sql(page, `update tabletdetails set value = '2.9.9.0' where id = 'databaseversion'`)
+  await sql(page, `create trigger refuse before update on tabletdetails begin select raise(abort, 'no'); end`)
+  await page.reload()
+  await page.getByText('An error has occured when trying to update the database').waitFor()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await sql(page, 'drop trigger refuse')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.waitForSelector('#all.shown')
+  expect(await sql(page, `select value from tabletdetails where id = 'databaseversion'`)).toEqual([{ value: '3.5.13.0' }])
+})

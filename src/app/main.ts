@@ -1,0 +1,12 @@
+import 'quasar/dist/quasar.css'
+import './style.css'
+import { Quasar } from 'quasar'
+import icons from 'quasar/icon-set/svg-material-icons.js'
+import { createApp } from 'vue'
+import { watchBackButton } from '@/device/backButton'
+import App from './App.vue'
+
+watchBackButton()
+createApp(App).use(Quasar, { iconSet: icons }).mount('#app')
+
+if (import.meta.env.MODE === 'test') void import('./testDoor')

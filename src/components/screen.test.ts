@@ -1,0 +1,108 @@
+// @vitest-environment jsdom
+import { createApp, h, type App } from 'vue'
+import { afterEach, expect, test, vi } from 'vitest'
+import { rows } from '~test/database'
+import { page } from '@/device/page'
+import { prompts } from '@/device/prompts'
+import { session } from '@/device/stores'
+import { Reported } from '@/database/log'
+import { SignedOut } from '@/server/failures'
+import { duringDatabaseUpdate } from '@/upload/databaseUpdate'
+import { ScreenLeft, useScreen, type Screen } from './screen'
+
+let app: App
+
+function open(start: () => Promise<unknown> = async () => {}): Screen {
+  let screen!: Screen
+  app = createApp({
+    setup() {
+      screen = useScreen('index', start)
+      return () => h('div')
+    },
+  })
+  app.mount(document.createElement('div'))
+  return screen
+}
+
+const shown = () => prompts.map(prompt => 'text' in prompt && prompt.text)
+afterEach(() => app.unmount())
+
+test('the content shows when the start is done, and a failed start can be tried again', async () => {
+  let works = false
+  const screen = open(async () => {
+    if (!works) throw new Error('Not yet')
+  })
+  expect(screen.state.value).toBe('starting')
+  await vi.waitFor(() => expect(screen.state.value).toBe('failed'))
+  expect(session.get('currentPage')).toBe('index')
+  expect(await rows('select file, description, errorcode from log')).toEqual([['index', 'Not yet', 100]])
+  works = true
+  await screen.begin()
+  expect(screen.state.value).toBe('shown')
+})
+
+test('an action runs once, whatever is tapped meanwhile', async () => {
+  const screen = open()
+  const ran = vi.fn(() => new Promise(passed => setTimeout(passed, 10)))
+  const save = screen.action(ran)
+  await Promise.all([save(), save(), screen.action(ran)()])
+  expect(ran).toHaveBeenCalledTimes(1)
+  await save()
+  expect(ran).toHaveBeenCalledTimes(2)
+})
+
+test.each([
+  ['a fault', new Error('Oh'), ['That did not work. Please try again.']],
+  ['what only the log knows', new Reported('Logged'), ['That did not work. Please try again.']],
+  ['what has been shown', new Reported('Shown', true), []],
+  ['a sign-out', new SignedOut(), []],
+])('an action that fails by %s gives the screen back', async (_, error, told) => {
+  const screen = open()
+  const done = screen.action(() => Promise.reject(error))()
+  await vi.waitFor(() => expect(shown()).toEqual(told))
+  for (const prompt of [...prompts]) if (prompt.kind === 'alert') prompt.answer()
+  await done
+  expect(screen.busy.value).toBe(false)
+})
+
+test('a left screen neither tells nor remembers nor navigates, and its timers end', async () => {
+  vi.useFakeTimers()
+  const screen = open()
+  const tick = vi.fn(async () => {})
+  screen.every(1000, tick)
+  await vi.advanceTimersByTimeAsync(2000)
+  app.unmount()
+  await vi.advanceTimersByTimeAsync(5000)
+  vi.useRealTimers()
+  expect(tick).toHaveBeenCalledTimes(2)
+  const steps = [() => screen.alert('Late'), () => screen.relocate('index'), async () => screen.remember('username', 'x')]
+  for (const step of steps) await expect(step()).rejects.toThrow(ScreenLeft)
+  expect(shown()).toEqual([])
+  expect(session.get('username')).toBeNull()
+})
+
+test('a screen is left when the database update is over, after its fade', async () => {
+  vi.useFakeTimers()
+  const screen = open()
+  const { visit } = page.value
+  void duringDatabaseUpdate(() => new Promise(passed => setTimeout(passed, 3000)))
+  const gone = screen.relocate('index')
+  await vi.advanceTimersByTimeAsync(2990)
+  expect(screen.state.value).not.toBe('leaving')
+  await vi.advanceTimersByTimeAsync(60)
+  expect(screen.state.value).toBe('leaving')
+  await vi.advanceTimersByTimeAsync(500)
+  vi.useRealTimers()
+  await gone
+  expect(page.value.visit).toBe(visit + 1)
+})
+
+test('enabling the buttons frees those that a rule had disabled', () => {
+  const screen = open()
+  screen.buttons.add('button_save').add('button_back')
+  screen.disabled.add('button_save')
+  screen.DisableOnScreenButtons()
+  expect([...screen.disabled]).toEqual(['button_save', 'button_back'])
+  screen.EnableOnScreenButtons()
+  expect([...screen.disabled]).toEqual([])
+})

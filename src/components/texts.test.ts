@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+import { readFileSync } from 'node:fs'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { rows } from '~test/database'
+import { english as signIn } from '@/screens/index/texts'
+import { UpdateTabletSetting } from '@/database/settings'
+import { english as shell } from './shellTexts'
+import { parseLanguageFile, UpdateLanguage, useTexts } from './texts'
+
+const languages = ['french', 'german', 'italian', 'spanish', 'swedish']
+const fileOf = (language: string) => readFileSync(`public/lang/${language}.xml`, 'utf8')
+let answer: (address: string) => Response
+
+beforeEach(async () => {
+  answer = address => new Response(fileOf(address.replace(/lang\/|\.xml/g, '')))
+  vi.stubGlobal('fetch', async (address: string) => answer(address))
+  await UpdateLanguage()
+})
+
+const asked = { app: shell, index: signIn }
+
+test.each(languages)('%s has every text that a screen asks for', language => {
+  const sections = parseLanguageFile(fileOf(language))
+  for (const [section, english] of Object.entries(asked)) {
+    expect(Object.keys(english).filter(key => !sections[section]?.[key])).toEqual([])
+  }
+  expect(JSON.parse(sections.datatable_jobs!.text!)).toHaveProperty('sZeroRecords')
+})
+
+test('the form of the files: byte-order mark, comments, one level of groups, margins', () => {
+  const file = `\uFEFF<?xml version="1.0"?><translations><home><!-- old --><a>A &amp; b</a>
+    <c margin_left="-68px"/><d margin_left="1px">D</d><modal><title>T</title></modal></home></translations>`
+  expect(parseLanguageFile(file)).toEqual({
+    home: { a: 'A & b', 'c.margin_left': '-68px', 'd.margin_left': '1px', d: 'D', 'modal.title': 'T' },
+  })
+  expect(() => parseLanguageFile('<html>')).toThrow()
+})
+
+test('the chosen language is laid over the English key by key, from the next start on', async () => {
+  const texts = useTexts('index', { button_signin: 'Sign In', unheard: 'Stays' })
+  await UpdateTabletSetting('language', 'french')
+  expect(texts.value.button_signin).toBe('Sign In')
+  await UpdateLanguage()
+  expect(texts.value).toEqual({ button_signin: 'Se connecter', unheard: 'Stays' })
+  await UpdateTabletSetting('language', '../../secret')
+  await UpdateLanguage()
+  expect(texts.value.button_signin).toBe('Sign In')
+})
+
+test('a file that can not be read leaves the English and an entry in the log', async () => {
+  answer = () => new Response('', { status: 404 })
+  await UpdateTabletSetting('language', 'german')
+  await UpdateLanguage()
+  expect(useTexts('index', { button_signin: 'Sign In' }).value.button_signin).toBe('Sign In')
+  expect(await rows('select description from log')).toEqual([['Failed to read the german texts']])
+})

@@ -1,0 +1,68 @@
+import { computed, shallowRef, type ComputedRef } from 'vue'
+import { CreateLogEntry, message } from '@/database/log'
+import { GetTabletSetting } from '@/database/settings'
+
+type Texts = Record<string, string>
+
+const files = {
+  french: 'lang/french.xml',
+  german: 'lang/german.xml',
+  italian: 'lang/italian.xml',
+  spanish: 'lang/spanish.xml',
+  swedish: 'lang/swedish.xml',
+}
+
+/** The texts of the chosen language by section; none for English, which stands in the screens. */
+const translated = shallowRef<Record<string, Texts>>({})
+let applied: string | null = null
+
+/** Keys of a group are "group.key"; the attribute `margin_left` is the key "key.margin_left". */
+function textsOf(parent: Element, prefix = ''): [string, string][] {
+  return [...parent.children].flatMap(element => {
+    const key = prefix + element.tagName
+    const margin = element.getAttribute('margin_left')
+    const own: [string, string][] = margin === null ? [] : [[`${key}.margin_left`, margin]]
+    if (element.childElementCount) return [...own, ...textsOf(element, `${key}.`)]
+    const text = element.textContent.trim()
+    return text ? [...own, [key, text]] : own
+  })
+}
+
+export function parseLanguageFile(file: string): Record<string, Texts> {
+  const { documentElement: root } = new DOMParser().parseFromString(file.replace(/^\uFEFF/, ''), 'text/xml')
+  if (root.tagName !== 'translations') throw new Error('This is no language file')
+  const sections = [...root.children].map(section => {
+    const texts = section.childElementCount ? Object.fromEntries(textsOf(section)) : { text: section.textContent }
+    return [section.tagName, texts]
+  })
+  return Object.fromEntries(sections) as Record<string, Texts>
+}
+
+async function read(language: keyof typeof files) {
+  try {
+    const answer = await fetch(files[language])
+    if (!answer.ok) throw new Error(answer.statusText)
+    return parseLanguageFile(await answer.text())
+  } catch (error) {
+    const description = `Failed to read the ${language} texts`
+    void CreateLogEntry({ file: 'common', location: 'UpdateLanguage', description, details: message(error), code: 0 })
+    return null
+  }
+}
+
+/** Every screen applies the chosen language at its start and keeps it until it is left. */
+export async function UpdateLanguage() {
+  const chosen = await GetTabletSetting('language')
+  const language = chosen !== null && Object.hasOwn(files, chosen) ? (chosen as keyof typeof files) : null
+  if (language === applied) return
+  const texts = language && (await read(language))
+  translated.value = texts ?? {}
+  applied = texts && language
+}
+
+/** The English texts with those of the chosen language laid over them, key by key. */
+export const useTexts = <English extends Texts>(section: string, english: English): ComputedRef<Record<keyof English, string>> =>
+  computed(() => {
+    const texts = translated.value[section] ?? {}
+    return Object.fromEntries(Object.entries(english).map(([key, text]) => [key, texts[key] ?? text])) as Record<keyof English, string>
+  })

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { rows } from '~test/database'
+import { prompts } from '@/device/prompts'
+import { database, transaction } from './connection'
+import { CreateLogEntry } from './log'
+import { one, run } from './query'
+
+const failure = { location: 'Somewhere', description: 'It failed', code: 205 }
+const nowhere = () => database.selectFrom('photos').select('nothing' as 'id')
+const log = () => rows(`select file, location, iserror, isapicall, description, errorcode from log`)
+
+test('statements and transactions take turns, and a failed transaction leaves nothing', async () => {
+  const insert = (id: string, on = database) => run(on.insertInto('jobs').values({ id }), failure)
+  const slow = transaction(async tx => {
+    await insert('a', tx)
+    await new Promise(passed => setTimeout(passed, 20))
+    await insert('b', tx)
+    throw new Error('Changed my mind')
+  })
+  const outside = insert('c')
+  const next = transaction(tx => insert('d', tx))
+  await expect(slow).rejects.toThrow('Changed my mind')
+  await Promise.all([outside, next])
+  expect(await rows('select id from jobs order by id')).toEqual([['c'], ['d']])
+})
+
+test('a failed statement is logged and rejects, inside a transaction too', async () => {
+  await expect(one(nowhere(), failure)).rejects.toMatchObject({ message: 'It failed', shown: false })
+  const work = transaction(async tx => {
+    await run(tx.insertInto('jobs').values({ id: 'a' }), failure)
+    await one(tx.selectFrom('photos').select('nothing' as 'id'), failure)
+  })
+  await expect(work).rejects.toThrow('It failed')
+  expect(await log()).toEqual(Array(2).fill(['datacommon', 'Somewhere', 'true', 'false', 'It failed', 205]))
+  expect(await rows('select id from jobs')).toEqual([])
+})
+
+test.each([
+  [undefined, '%22%22'],
+  ['say "no"', '%22say \\%22no\\%22%22'],
+  ["it's", '%22it%27s%22'],
+  [{ a: 1 }, '{%22a%22:1}'],
+  [7, '7'],
+])('details %j are stored as %s', async (details, stored) => {
+  await CreateLogEntry({ file: 'index', location: 'here', description: `it's "raw"`, details, code: 0 })
+  expect(await rows('select details, description from log')).toEqual([[stored, `it's "raw"`]])
+})
+
+test('an entry that can not be written is told once and stops nothing', async () => {
+  await rows('drop table log')
+  await CreateLogEntry({ file: 'index', location: 'here', description: '', code: 0 })
+  await expect(one(nowhere(), failure)).rejects.toThrow('It failed')
+  await rows('select 1')
+  expect(prompts.map(prompt => 'text' in prompt && prompt.text)).toEqual(['Failed to create log entry'])
+})

@@ -1,0 +1,75 @@
+import { localDateTimeText } from '@/device/clock'
+import { alert } from '@/device/prompts'
+import { database, isOpen, StatementFailed, type Queries } from './connection'
+import { encodeText, flagOf } from './text'
+
+export interface LogEntry {
+  file: string
+  location: string
+  description: string
+  details?: unknown
+  /** 0 information, 100 no statement could be built, 201 to 205 the database, otherwise a server call's HTTP status. */
+  code: number
+  isError?: boolean
+  isApiCall?: boolean
+}
+
+/** An entry that can't be written never stops the work that it tells of. */
+export async function CreateLogEntry(entry: LogEntry, on: Queries = database): Promise<void> {
+  const { file, location, description, details = '', code, isError = true, isApiCall = false } = entry
+  try {
+    await on.insertInto('log').values({
+      datetime: Date.now(),
+      file,
+      location,
+      iserror: flagOf(isError),
+      isapicall: flagOf(isApiCall),
+      description,
+      details: encodeText(JSON.stringify(details)),
+      errorcode: code,
+    }).execute()
+  } catch {
+    if (isOpen()) void alert('Failed to create log entry')
+  }
+}
+
+/** Someone has been told: the log, and the person too where `shown` is set. */
+export class Reported extends Error {
+  constructor(description: string, readonly shown = false, cause?: unknown) {
+    super(description, { cause })
+  }
+}
+
+/** What the log is told of an operation that fails. */
+export interface Failure {
+  file?: string
+  location: string
+  description: string
+  code: number
+  details?: (error: unknown) => unknown
+}
+
+const most = 2000
+
+/** The statement with its values, cut where they are long. */
+export function statement(error: unknown): string {
+  if (!(error instanceof StatementFailed)) return String(error)
+  const values = error.parameters.length ? ` ${JSON.stringify(error.parameters)}` : ''
+  return error.sql.slice(0, most) + values.slice(0, most)
+}
+
+export const timedStatement = (error: unknown) => `Time Stamp = ${localDateTimeText()}|   Query: ${statement(error)}`
+
+export const message = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/**
+ * Has the entry written and gives what to throw. Nobody waits for the entry: inside a transaction its turn comes after
+ * the end.
+ */
+export function reported(error: unknown, failure: Failure, alertText?: string): Reported {
+  if (error instanceof Reported) return error
+  const { file = 'datacommon', details = statement, ...rest } = failure
+  void CreateLogEntry({ file, ...rest, details: details(error) })
+  if (alertText) void alert(alertText)
+  return new Reported(failure.description, alertText !== undefined, error)
+}

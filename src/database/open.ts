@@ -1,0 +1,59 @@
+import { useEngine } from './connection'
+import type { Answer } from './engine'
+
+/** The file serves one page at a time. */
+export class OpenElsewhere extends Error {}
+
+const patience = 1500
+
+/** Held as long as the page lives. A page that has just been left may still hold it. */
+const takeLock = () =>
+  new Promise<void>((taken, failed) => {
+    navigator.locks
+      .request('brenlow database', { signal: AbortSignal.timeout(patience) }, () => {
+        taken()
+        return new Promise(() => {})
+      })
+      .catch(() => failed(new OpenElsewhere()))
+  })
+
+const databaseWorker = () => new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
+
+function channelTo(worker: Worker) {
+  const waiting = new Map<number, { resolve: (answer: Answer) => void; reject: (error: Error) => void }>()
+  let last = 0
+  worker.onmessage = ({ data: { id, answer, error } }: MessageEvent<{ id: number; answer: Answer; error?: string }>) => {
+    const asked = waiting.get(id)
+    waiting.delete(id)
+    if (error === undefined) asked?.resolve(answer)
+    else asked?.reject(new Error(error))
+  }
+  worker.onerror = ({ message }) => {
+    for (const { reject } of waiting.values()) reject(new Error(message))
+    waiting.clear()
+  }
+  return (sql: string, parameters: readonly unknown[]) =>
+    new Promise<Answer>((resolve, reject) => {
+      waiting.set(++last, { resolve, reject })
+      worker.postMessage({ id: last, sql, parameters })
+    })
+}
+
+async function open(worker: () => Worker) {
+  await takeLock()
+  const run = channelTo(worker())
+  await run('select 1', [])
+  useEngine({ run })
+  // What is not persistent the browser may clear when space is short.
+  await navigator.storage.persist()
+}
+
+let opening: Promise<void> | null = null
+
+export function openDatabase(worker = databaseWorker) {
+  opening ??= open(worker).catch(error => {
+    opening = null
+    throw error
+  })
+  return opening
+}

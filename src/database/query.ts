@@ -1,0 +1,23 @@
+import { reported, type Failure } from './log'
+
+interface Query<Row> {
+  execute(): Promise<Row[]>
+}
+
+export async function all<Row>(query: Query<Row>, failure: Failure): Promise<Row[]> {
+  try {
+    return await query.execute()
+  } catch (error) {
+    throw reported(error, failure)
+  }
+}
+
+/** The first row, or null. */
+export async function one<Row>(query: Query<Row>, failure: Failure): Promise<Row | null> {
+  return (await all(query, failure))[0] ?? null
+}
+
+/** An insert, update or delete. */
+export async function run(query: Query<unknown>, failure: Failure): Promise<void> {
+  await all(query, failure)
+}

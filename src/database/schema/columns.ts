@@ -1,0 +1,29 @@
+export type Value = string | number | null
+export type Flag = 'true' | 'false'
+
+/** No column has a type in SQLite, so a value keeps the class it was written with. The class here is for the compiler. */
+export interface Column<T extends Value = Value> {
+  readonly default?: string | number
+  readonly unique?: true
+  readonly class?: T
+}
+
+export interface Table {
+  /** The first column is the key. */
+  readonly key: 'unique' | 'integer primary key' | 'primary key'
+  readonly columns: Readonly<Record<string, Column>>
+}
+
+export const text: Column<string> = {}
+export const number: Column<number> = {}
+export const flag: Column<Flag> = {}
+export const any: Column<string | number> = {}
+
+export const or = <T extends Value>(column: Column<T>, value: string | number): Column<T> => ({ ...column, default: value })
+
+const table = <const Key extends Table['key']>(key: Key) =>
+  <const Columns extends Table['columns']>(columns: Columns) => ({ key, columns })
+
+export const keyed = table('unique')
+export const numbered = table('integer primary key')
+export const named = table('primary key')

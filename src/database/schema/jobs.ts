@@ -1,0 +1,60 @@
+import { any, flag, keyed, named, number, numbered, or, text } from './columns'
+
+export const jobTables = {
+  jobs: keyed({
+    id: text, companyjobid: any, userid: any, completed: flag, paused: flag, status: number,
+    scheduleddate: number, starteddate: number,
+    vehicleid: text, vehiclevrm: text, istrailer: flag, fleetid: any, location: text,
+    drivertelephone: text, additionaldetails: text, jobtypeid: number, axleconfigchanged: flag,
+    fittername: text, fittersignatureimage: text, drivername: text, driversignatureimage: text,
+    drivernotavailable: flag, authbyrole: text, goodscertified: flag, signaturestimestamp: number,
+    mileage: any, mileagenotavailable: flag,
+    torquetarget: number, torquetagnumber: text, torquewrenchnumber: text, wheelremoved: flag,
+    vehicleavailablestart: any, vehicleavailableend: any,
+    dayrate: flag, nightrate: flag, sitecharge: flag, adminfee: flag,
+    fitternotes: text, ordernumber: text, thirdpartyref: text,
+    device_platform: any, device_model: any, device_UUID: any, probeid: any,
+    lastmodifieddate: number, sentdate: any, synced: flag, osvaxleconfig: text, tabletinitiated: flag,
+    totalminutesworked: number, completeddate: number,
+    parentjobid: or(text, 'NULL'), locationid: or(text, 'NULL'),
+    quickinspectcomplete: or(flag, 'false'), fullinspectcomplete: or(flag, 'false'),
+    isFleetAuditParent: or(flag, 'false'), isQuickInspect: or(flag, 'false'),
+    isFullInspect: or(flag, 'false'), isIndividualAudit: or(flag, 'false'),
+    originalVehicleId: or(text, 'NULL'), originalVehicleVrm: or(text, 'NULL'),
+    hasVehicleChanged: or(flag, 'false'), timestamp_vehicleChanged: or(text, 'NULL'),
+    externaljobid: text,
+    /** The temporary id of a job created on the device; it stays when the server's id replaces `id`. */
+    batchnumber: or(text, 'null'),
+    rates_LabourCharge: or(flag, 'false'), vehicleTypeId: any, additionalEmailDestination: text,
+    transactionCount: any, sitecondition: text, TyreReportMandatory: or(flag, 'false'), VersionNumOnPause: text,
+  }),
+
+  workitems: numbered({
+    id: number, apiid: any, workitemtypeid: number, isparent: flag, parentworkitemid: number, apiparentworkitemid: any,
+    jobid: text, wheelposition: text, swapfromposition: text,
+    tyreremovalreason: number, additionaltyreremovalreasons: text, othertyreremovalreason: text,
+    tyrebrandid: number, tyresizeid: number, tyrepatternid: number,
+    treaddepthouter: number, treaddepthmiddle: number, treaddepthinner: number, pressure: number,
+    barcode: text, casingbarcode: text, casingdestinationid: number,
+    isnew: flag, isremould: flag, hasbeenregrooved: flag, hasrfid: flag, quantity: number,
+    torque: number, torquetag: text, torquewrenchnumber: text, wheelremoved: flag, wheelremovedreason: any,
+    comments: text, cost: any, serialnumber: text, tabletinitiated: flag, completeddate: number,
+    notyreremoved: flag, followupworkrequired: flag, TreadDepth_RegroovedTo: number,
+    ReTorqueTime_Original: text, ReTorqueTime: text, InitialTorqueTime_Original: text, InitialTorqueTime: text,
+    plyrating: number, stockcode: text, strecord: any, otc_ref: any, CreateFollowupWork: or(flag, 'false'),
+    LoadSpeedIndex: text, SpeedRating: text, isObsolete: flag, ExtensionTypeId: number, WmsFitCop: flag, dotCode: text,
+    DamageSize: number, DamageReason: number, TyreCondition: number, TyreServiceable: flag,
+    OriginalWheelPosition: text, PressureAfter: number, workPriority: number, RepairTypeId: number,
+    followUpWorkOption: number, ThirdPartyCasingBarcode: text,
+  }),
+
+  photos: numbered({
+    id: number, jobid: text, apiid: any, type: text, position: text, time: any, image: text, synced: flag,
+    comment: text, imageSource: text,
+  }),
+
+  currentjob_latesttyrevalues: named({
+    wheelposition: text, treaddepthouter: any, treaddepthmiddle: any, treaddepthinner: any, pressure: any,
+    brandid: any, patternid: any, sizeid: any, serialnumber: any,
+  }),
+}

@@ -1,0 +1,74 @@
+import { build } from '@/device/build'
+import { database, type Queries } from './connection'
+import { statement } from './log'
+import { one, run } from './query'
+
+const defaults = {
+  language: 'english',
+  backgroundupload: 'true',
+  wheelpositionorder: 'anticlock',
+  audioalertfornewjobs: 'true',
+  sendphotosonpause: 'true',
+  onlyautouploadwhenidle: 'false',
+  allowuploadwhilejobinprogress: 'true',
+}
+
+export type SettingName = keyof typeof defaults
+
+export type DetailName =
+  | 'databaselastupdated'
+  | 'databaseversion'
+  | 'initialdatacachecomplete'
+  | 'lastlogin_time'
+  | 'lastlogin_userid'
+  | 'lastlogin_username'
+  | 'syncstatus_lastsynced'
+  | 'syncstatus_synced'
+
+export async function GetTabletSetting(setting: SettingName, on: Queries = database): Promise<string | null> {
+  const row = await one(on.selectFrom('settings').select('value').where('id', '=', setting), {
+    location: 'GetTabletSetting',
+    description: `Failed to retrive setting ${setting}`,
+    code: 203,
+  })
+  return row?.value ?? null
+}
+
+export const UpdateTabletSetting = (setting: SettingName, newValue: string | boolean, on: Queries = database) =>
+  run(on.updateTable('settings').set({ value: String(newValue) }).where('id', '=', setting), {
+    location: 'SetSetting',
+    description: `Failed to update setting ${setting}`,
+    code: 202,
+  })
+
+export async function GetTabletDetailValue_ForDetailName(detail: DetailName, on: Queries = database): Promise<string | number | null> {
+  const row = await one(on.selectFrom('tabletdetails').select('value').where('id', '=', detail), {
+    location: 'GetTabletDetailValue_ForDetailName',
+    description: `Failed to get value for tablet detail: ${detail}`,
+    code: 203,
+  })
+  return row?.value ?? null
+}
+
+export const UpdateTabletDetailValue_ForDetailsName = (detail: DetailName, newValue: string | number, on: Queries = database) =>
+  run(on.updateTable('tabletdetails').set({ value: newValue }).where('id', '=', detail), {
+    location: 'UpdateTabletDetailValue_ForDetailsName',
+    description: `Failed to update tablet detail '${detail}'`,
+    code: 202,
+    details: error => `${statement(error)}\n\n New Value: ${newValue}`,
+  })
+
+/** What the person has chosen stays. */
+export async function SettingsTableInitialSetup() {
+  const rows = Object.entries(defaults).map(([id, value]) => ({ id, value }))
+  await database.insertInto('settings').orIgnore().values(rows).execute()
+}
+
+/** The version marks the creation as ended, so nothing is written after it. */
+export async function TabletDetailsInitialSetup() {
+  await database.insertInto('tabletdetails').orReplace().values([
+    { id: 'databaselastupdated', value: Date.now() },
+    { id: 'initialdatacachecomplete', value: 'false' },
+    { id: 'databaseversion', value: build.CURRENT_VERSION },
+  ]).execute()
+}

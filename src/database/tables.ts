@@ -1,0 +1,28 @@
+import { sql } from 'kysely'
+import type { Queries } from './connection'
+import type { Column, Table } from './schema/columns'
+import { tableOf, type TableName } from './schema/schema'
+
+const literal = (value: string | number) => (typeof value === 'number' ? String(value) : `'${value}'`)
+
+const declaration = (name: string, { default: value, unique }: Column) =>
+  `"${name}"${value === undefined ? '' : ` default ${literal(value)}`}${unique ? ' unique' : ''}`
+
+const declarations = ({ key, columns }: Table) =>
+  Object.entries(columns).map(([name, column], place) => (place === 0 ? `"${name}" ${key}` : declaration(name, column)))
+
+/** Creates the table, or adds what an existing one lacks. Its rows stay. */
+export async function completeTable(name: TableName, on: Queries) {
+  const table = tableOf(name)
+  await sql.raw(`create table if not exists "${name}" (${declarations(table).join(', ')})`).execute(on)
+  const { rows: present } = await sql<{ name: string }>`select name from pragma_table_info(${name})`.execute(on)
+  for (const [column, declared] of Object.entries(table.columns)) {
+    if (present.some(({ name }) => name === column)) continue
+    await sql.raw(`alter table "${name}" add column ${declaration(column, declared)}`).execute(on)
+  }
+}
+
+export async function tableExists(name: TableName, on: Queries): Promise<boolean> {
+  const { rows } = await sql`select 1 from sqlite_master where type = 'table' and name = ${name}`.execute(on)
+  return rows.length > 0
+}

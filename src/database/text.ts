@@ -1,0 +1,17 @@
+import type { Flag } from './schema/columns'
+
+/** Stored text holds no quotes. */
+export const encodeText = (text: string) => text.replaceAll('"', '%22').replaceAll("'", '%27')
+export const decodeText = (text: string) => text.replaceAll('%22', '"').replaceAll('%27', "'")
+
+export const flagOf = (value: unknown): Flag => (value === true ? 'true' : 'false')
+
+/** "NULL" and "null" are the defaults of several columns. */
+export const isSet = (value: string | number | null | undefined) =>
+  value !== null && value !== undefined && value !== '' && value !== 'NULL' && value !== 'null'
+
+/** The leading digits of a text, as drop-downs and stored ids hand them over; null for what is no number. */
+export function wholeNumber(value: string | number | null | undefined): number | null {
+  const read = parseInt(String(value), 10)
+  return Number.isNaN(read) ? null : read
+}

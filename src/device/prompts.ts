@@ -1,0 +1,40 @@
+import { shallowReactive } from 'vue'
+
+/** What the app asks of the person, and what comes back. */
+interface Kinds {
+  alert: { asks: { text: string }; answer: void }
+  question: { asks: { text: string; yes: string; no: string }; answer: boolean }
+  photo: { asks: { source: 'Camera' | 'Gallery' }; answer: string | null }
+  scan: { asks: object; answer: string }
+}
+export type Kind = keyof Kinds
+
+export type Prompt<K extends Kind = Kind> = {
+  [P in K]: { kind: P; answer: (value: Kinds[P]['answer']) => void; answered: Promise<Kinds[P]['answer']> } & Kinds[P]['asks']
+}[K]
+
+/** In the order in which they were asked; the first is on the screen. */
+export const prompts = shallowReactive<Prompt[]>([])
+
+export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Kinds[K]['answer']> {
+  let resolve!: (value: Kinds[K]['answer']) => void
+  const promise = new Promise<Kinds[K]['answer']>(settle => (resolve = settle))
+  const prompt = {
+    ...asks,
+    kind,
+    answered: promise,
+    answer(value: Kinds[K]['answer']) {
+      const place = prompts.indexOf(prompt)
+      if (place >= 0) prompts.splice(place, 1)
+      resolve(value)
+    },
+  } as unknown as Prompt
+  prompts.push(prompt)
+  return promise
+}
+
+/** A text that is already waiting to be read is not shown twice. */
+export function alert(text: string): Promise<void> {
+  const same = prompts.find(prompt => prompt.kind === 'alert' && prompt.text === text)
+  return same ? (same.answered as Promise<void>) : ask('alert', { text })
+}

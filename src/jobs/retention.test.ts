@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { rows } from '~test/database'
+import { device } from '@/device/stores'
+import { DeleteCompletedJobs_ByDateCompleted, DeleteLogEntries_LimitToThousand, DeleteRejectedJobs_ByDate } from './retention'
+
+const ago = (hours: number) => Date.now() - hours * 3_600_000
+const ids = async (table: string, column = 'id') => (await rows(`select ${column} from ${table} order by 1`)).flat()
+
+async function jobs(list: [id: string, status: number, sent: unknown, modified?: number][]) {
+  for (const [id, status, sent, modified = null] of list) {
+    await rows(`insert into jobs (id, status, sentdate, lastmodifieddate) values (?, ?, ?, ?)`, id, status, sent as number, modified)
+    await rows(`insert into photos (jobid) values (?)`, id)
+    await rows(`insert into workitems (jobid) values (?)`, id)
+    await rows(`insert into cache_vehiclestock (jobId) values (?)`, id)
+    await rows(`insert into livestock_transactions (jobId) values (?)`, id)
+  }
+}
+
+test.each([
+  [null, ['fresh', 'older']],
+  ['1', ['fresh']],
+])('sent jobs go after %s days, with all that belongs to them', async (days, kept) => {
+  if (days) device.set('DaysUntilCompletedJobDeletion', days)
+  await jobs([
+    ['sent', 12, ago(49)], ['older', 12, ago(47)], ['fresh', 12, ago(1)],
+    ['waiting', 11, ago(900)], ['paused', 9, ago(900)], ['undated', 12, null], ['empty', 12, ''],
+  ])
+  await DeleteCompletedJobs_ByDateCompleted()
+  const left = [...kept, 'waiting', 'paused', 'undated', 'empty'].sort()
+  expect(await ids('jobs')).toEqual(left)
+  for (const table of ['photos', 'workitems', 'cache_vehiclestock', 'livestock_transactions']) {
+    expect(await ids(table, 'jobid')).toEqual(left)
+  }
+  expect(await rows(`select iserror, description from log`)).toEqual([['false', 'Delete Completed Job Vehicle Stock']])
+})
+
+test('rejected jobs go by their last change and leave the stock alone', async () => {
+  await jobs([['old', 6, null, ago(49)], ['new', 6, ago(900), ago(47)], ['other', 9, null, ago(900)]])
+  await DeleteRejectedJobs_ByDate()
+  expect(await ids('jobs')).toEqual(['new', 'other'])
+  expect(await ids('workitems', 'jobid')).toEqual(['new', 'other'])
+  expect(await ids('cache_vehiclestock', 'jobid')).toEqual(['new', 'old', 'other'])
+})
+
+test('a step that fails is logged and the next goes on', async () => {
+  await jobs([['sent', 12, ago(49)]])
+  await rows(`drop table photos`)
+  await DeleteCompletedJobs_ByDateCompleted()
+  expect(await ids('workitems', 'jobid')).toEqual([])
+  expect(await rows(`select location, description, errorcode from log where iserror = 'true'`)).toEqual([
+    ['ClearJobPhotos', 'Failed to delete photos for job IDs ["sent"]', 205],
+  ])
+})
+
+test('the log keeps its newest 5000 entries', async () => {
+  await rows(`insert into log (datetime) with recursive n(i) as (select 1 union all select i + 1 from n where i < 5001) select 9000 - i from n`)
+  await DeleteLogEntries_LimitToThousand()
+  expect(await rows(`select count(*), min(datetime) from log`)).toEqual([[5000, 4000]])
+})

@@ -1,0 +1,51 @@
+import { localDateTimeText } from '@/device/clock'
+import { openPage } from '@/device/page'
+import { alert } from '@/device/prompts'
+import { session } from '@/device/stores'
+import { CreateLogEntry, Reported } from '@/database/log'
+
+export interface FailedRequest {
+  kind: 'timeout' | 'error' | 'parsererror'
+  /** 0 when no answer came. */
+  status: number
+  statusText: string
+  responseText: string
+}
+
+/** The server did not answer, or not as it should. */
+export class CallFailed extends Reported {
+  constructor(readonly request: FailedRequest) {
+    super(`The server answered ${request.status} ${request.statusText}`.trim())
+  }
+  get status() {
+    return this.request.status
+  }
+}
+
+/** The server no longer knows the session: the sign-in screen is open, and nothing of the caller's chain goes on. */
+export class SignedOut extends Error {}
+
+const most = 2000
+let signingOut: Promise<void> | null = null
+
+/** Addresses and bodies carry tokens and passwords, so the entry tells the answer alone. */
+export async function HandleAPIError({ request }: CallFailed, file: string, location: string) {
+  if (request.kind === 'timeout') return
+  const { status, statusText, responseText } = request
+  const data = JSON.stringify({ status, statusText, responseText: responseText.slice(0, most) })
+  void CreateLogEntry({
+    file,
+    location,
+    isApiCall: true,
+    description: request.kind,
+    details: `Time stamp: ${localDateTimeText()}|   Current Page: ${session.get('currentPage')}|   Data: ${data}`,
+    code: status,
+  })
+  if (status !== 401) return
+  signingOut ??= alert('Invalid Session Token - logging out...').then(() => {
+    signingOut = null
+    openPage('index')
+  })
+  await signingOut
+  throw new SignedOut()
+}

@@ -1,0 +1,87 @@
+import { device, session } from '@/device/stores'
+import { CallFailed, HandleAPIError, type FailedRequest } from './failures'
+
+export type Field = string | number | boolean | Date | null | undefined
+export type Fields = Record<string, Field>
+
+export interface Call {
+  /** Behind the base address. */
+  path: string
+  /** `query` is a GET; the others post. `address` is a JSON body with the token in the address. */
+  form?: 'query' | 'form' | 'json' | 'address' | 'multipart'
+  /** The session's token unless the caller has one; null where none is sent. */
+  token?: string | null
+  fields?: Fields
+  /** What `json` and `address` send, and the parts of `multipart`. */
+  body?: unknown
+  parts?: readonly (readonly [string, string | Blob])[]
+  /** `marked` reads JSON where the answer says that it is. */
+  answer?: 'json' | 'text' | 'marked'
+  timeout?: number
+}
+
+/** No caller sets a limit but the connection check; this only ends what would never end. */
+const patience = 15 * 60_000
+
+const textOf = (value: Field) => (value === null || value === undefined ? '' : value instanceof Date ? value.toISOString() : String(value))
+
+function requestOf({ path, form = 'query', fields = {}, body, parts = [], ...call }: Call): [string, RequestInit] {
+  const address = `${device.get('connectionstring')}${path}`
+  const token = call.token === undefined ? session.get('sessiontoken') : call.token
+  const encoded = () =>
+    new URLSearchParams(
+      Object.entries(call.token === null ? fields : { token, ...fields }).map(([name, value]) => [name, textOf(value)]),
+    )
+  const json = (value: unknown) => ({
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(value),
+  })
+  switch (form) {
+    case 'query': {
+      const query = encoded().toString()
+      return [query ? `${address}?${query}` : address, { method: 'GET' }]
+    }
+    case 'form':
+      return [address, { method: 'POST', body: encoded() }]
+    case 'json':
+      return [address, json({ token, ...(body as object) })]
+    case 'address':
+      return [`${address}?token=${token}`, json(body)]
+    case 'multipart': {
+      const data = new FormData()
+      data.append('token', String(token))
+      for (const [name, value] of parts) data.append(name, value)
+      return [address, { method: 'POST', body: data }]
+    }
+  }
+}
+
+/** Resolves to what the server answered, or rejects with `CallFailed`. */
+export async function send<T>(call: Call): Promise<T> {
+  const failure: FailedRequest = { kind: 'error', status: 0, statusText: '', responseText: '' }
+  try {
+    const [address, init] = requestOf(call)
+    const response = await fetch(address, { ...init, signal: AbortSignal.timeout(call.timeout ?? patience) })
+    Object.assign(failure, { status: response.status, statusText: response.statusText })
+    failure.responseText = await response.text()
+    if (!response.ok) throw new Error(response.statusText)
+    const marked = response.headers.get('Content-Type')?.includes('json') ?? false
+    if (call.answer === 'text' || (call.answer === 'marked' && !marked)) return failure.responseText as T
+    failure.kind = 'parsererror'
+    return JSON.parse(failure.responseText) as T
+  } catch (error) {
+    if ((error as Error).name === 'TimeoutError') failure.kind = 'timeout'
+    throw new CallFailed(failure)
+  }
+}
+
+/** The same with the common handling: a failure is logged under these names, and a 401 signs out. */
+export async function ask<T>(call: Call, file: string, location: string): Promise<T> {
+  try {
+    return await send<T>(call)
+  } catch (error) {
+    await HandleAPIError(error as CallFailed, file, location)
+    throw error
+  }
+}

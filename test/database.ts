@@ -1,0 +1,41 @@
+import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
+import { CompiledQuery } from 'kysely'
+import { database, useEngine } from '@/database/connection'
+import { execute } from '@/database/engine'
+import { SetupDatabase } from '@/database/creation'
+import type { Value } from '@/database/schema/columns'
+
+// Statements that tests make fail are no news.
+Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
+const sqlite3 = await sqlite3InitModule()
+const { capi, wasm } = sqlite3
+let open: Database
+
+/** The app's own engine on a database in memory: an empty one, or one that was kept. */
+export function useMemory(kept?: Uint8Array) {
+  open?.close()
+  open = new sqlite3.oo1.DB(':memory:')
+  if (kept) {
+    const flags = capi.SQLITE_DESERIALIZE_FREEONCLOSE | capi.SQLITE_DESERIALIZE_RESIZEABLE
+    open.checkRc(
+      capi.sqlite3_deserialize(open, 'main', wasm.allocFromTypedArray(kept), kept.length, kept.length, flags),
+    )
+  }
+  const current = open
+  useEngine({ run: async (sql, parameters) => execute(sqlite3, current, sql, parameters) })
+}
+
+export const keep = () => capi.sqlite3_js_db_export(open)
+
+useMemory()
+await SetupDatabase()
+const created = keep()
+
+/** A new database of the current version. */
+export const useCreated = () => useMemory(created)
+
+/** Rows as lists of values. */
+export async function rows(sql: string, ...parameters: Value[]): Promise<Value[][]> {
+  const answer = await database.executeQuery<Record<string, Value>>(CompiledQuery.raw(sql, parameters))
+  return answer.rows.map(row => Object.values(row))
+}
