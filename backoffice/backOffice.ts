@@ -77,6 +77,10 @@ export class BackOffice {
     return (await this.told(asked.path)) ?? this.answer(asked)
   }
 
+  forget() {
+    this.requests = []
+  }
+
   private control({ path, body }: Asked): Response {
     switch (path) {
       case '/control/requests':
@@ -85,7 +89,7 @@ export class BackOffice {
         this.answers.unshift(body as Answer)
         return json(true)
       case '/control/reset':
-        this.requests = []
+        this.forget()
         this.answers = []
         this.endpoints = this.make()
         return json(true)

@@ -15,7 +15,7 @@ const requestOf = (message: IncomingMessage) => {
 
 /** Serves the stand-in on the app's own origin. */
 export function backOffice(): Plugin {
-  const company = new BackOffice(sampleCompany)
+  const company = new BackOffice(() => sampleCompany(Number(process.env.SAMPLE_VEHICLES ?? 5000)))
 
   const serve = (server: ViteDevServer | PreviewServer) => {
     const reply = async (message: IncomingMessage, answer: ServerResponse) => {

@@ -2,6 +2,7 @@ import { chromium as playwright } from 'playwright-core'
 import { build, preview } from 'vite'
 import { chromium } from '../e2e/chromium.js'
 
+process.env.SAMPLE_VEHICLES = '100000'
 const outDir = 'dist-test/bench'
 await build({ mode: 'bench', logLevel: 'warn', build: { outDir, rolldownOptions: { input: 'bench/index.html' } } })
 const server = await preview({ logLevel: 'warn', build: { outDir }, preview: { port: 4274 } })
@@ -9,6 +10,6 @@ const browser = await playwright.launch({ executablePath: chromium() ?? undefine
 const page = await browser.newPage()
 await page.goto(`${server.resolvedUrls?.local[0]}bench/`)
 await page.waitForFunction(() => window.bench)
-console.table(await page.evaluate(() => window.bench()))
+console.table(await page.evaluate(() => window.bench('sam.hartley', 'tyres')))
 await browser.close()
 await server.close()

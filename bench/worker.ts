@@ -1,11 +1,15 @@
 import { opened } from '@/database/worker'
-import { columns, vehicles } from './vehicles'
 
-/** The same rows by SQLite alone. */
-async function writeBare(count: number) {
+export interface Bare {
+  rows: unknown[][]
+}
+
+/** The rows by SQLite alone, into a table of the same keys. */
+async function writeBare({ rows }: Bare) {
   const { database } = await opened
-  const rows = vehicles(count)
-  database.exec(`create table bare (id unique, ${columns.slice(1).join()})`)
+  const columns = rows[0]!.map((_, place) => `c${place}`)
+  const key = typeof rows[0]![0] === 'number' ? 'integer primary key' : 'unique'
+  database.exec(`drop table if exists bare; create table bare (c0 ${key}, ${columns.slice(1).join()})`)
   const started = performance.now()
   database.exec('begin')
   const values = columns.map((_, place) => `value->>${place}`).join()
@@ -13,10 +17,10 @@ async function writeBare(count: number) {
     database.exec({ sql: `insert into bare select ${values} from json_each(?)`, bind: [JSON.stringify(rows.slice(from, from + 499))] })
   }
   database.exec('commit')
-  self.postMessage({ bare: performance.now() - started })
+  self.postMessage({ took: performance.now() - started })
 }
 
 // Beside the app's own messages.
-self.addEventListener('message', ({ data }: MessageEvent<{ bare?: number }>) => {
+self.addEventListener('message', ({ data }: MessageEvent<{ bare?: Bare }>) => {
   if (data.bare) void writeBare(data.bare)
 })

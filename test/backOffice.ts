@@ -7,8 +7,8 @@ const origin = 'http://company.test'
 let company: BackOffice
 
 /** The app's calls go to the stand-in, without a port and signed in. */
-export function useBackOffice() {
-  company = new BackOffice(sampleCompany)
+export function useBackOffice(vehicles = 200) {
+  company = new BackOffice(() => sampleCompany(vehicles))
   device.set('connectionstring', `${origin}/api`)
   session.set('sessiontoken', sampleToken)
   vi.stubGlobal('fetch', async (input: string, init: RequestInit) => {
@@ -22,4 +22,26 @@ export function useBackOffice() {
 export async function control<T>(door: 'requests' | 'answers', body?: unknown): Promise<T> {
   const init = body === undefined ? {} : { method: 'POST', body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
   return (await company.handle(new Request(`${origin}/control/${door}`, init))).json() as Promise<T>
+}
+
+interface Asked {
+  method: string
+  path: string
+  query: Record<string, string>
+  body: unknown
+}
+
+/** What the stand-in was asked since the last look, without the tokens. */
+export async function asked(): Promise<Asked[]> {
+  const requests = await control<Asked[]>('requests')
+  company.forget()
+  for (const { query, body } of requests) for (const fields of [query, body as object | null]) if (fields) delete (fields as { token?: string }).token
+  return requests
+}
+
+/** Orders answers for one path, one after the other; the last stays. */
+export async function answers(path: string, ...bodies: unknown[]) {
+  for (const [place, body] of [...bodies.entries()].reverse()) {
+    await control('answers', { path, body, times: place === bodies.length - 1 ? undefined : 1 })
+  }
 }

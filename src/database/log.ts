@@ -60,6 +60,11 @@ export function statement(error: unknown): string {
 
 export const timedStatement = (error: unknown) => `Time Stamp = ${localDateTimeText()}|   Query: ${statement(error)}`
 
+export function timedFault(error: unknown): string {
+  const { message, stack } = error as Error
+  return `Time Stamp = ${localDateTimeText()}|    Error Message: ${message}|    Stack Trace: ${stack}`
+}
+
 export const message = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /**

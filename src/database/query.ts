@@ -1,3 +1,5 @@
+import type { RawBuilder } from 'kysely'
+import type { Queries } from './connection'
 import { reported, type Failure } from './log'
 
 interface Query<Row> {
@@ -16,6 +18,11 @@ export async function all<Row>(query: Query<Row>, failure: Failure): Promise<Row
 export async function one<Row>(query: Query<Row>, failure: Failure): Promise<Row | null> {
   return (await all(query, failure))[0] ?? null
 }
+
+/** For what the builder has no words for. */
+export const raw = <Row>(statement: RawBuilder<Row>, on: Queries): Query<Row> => ({
+  execute: async () => (await statement.execute(on)).rows,
+})
 
 /** An insert, update or delete. */
 export async function run(query: Query<unknown>, failure: Failure): Promise<void> {

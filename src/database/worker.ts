@@ -12,7 +12,10 @@ async function open() {
   for (const started = Date.now(); ; await new Promise(again => setTimeout(again, 100))) {
     try {
       const pool = await sqlite3.installOpfsSAHPoolVfs({ name: 'brenlow', directory: '/brenlow', initialCapacity: 6 })
-      return { sqlite3, database: new pool.OpfsSAHPoolDb('/database.db') }
+      const database = new pool.OpfsSAHPoolDb('/database.db')
+      // Nobody else can have the file open, so SQLite need not look for others at every write.
+      database.exec('pragma locking_mode = exclusive')
+      return { sqlite3, database }
     } catch (error) {
       if (Date.now() - started > patience) throw error
     }

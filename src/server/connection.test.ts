@@ -11,7 +11,7 @@ import { ask, send } from './transport'
 const path = '/TabletAPI/SignalHeartbeat'
 const log = () => rows('select location, description, errorcode, isapicall from log')
 
-beforeEach(useBackOffice)
+beforeEach(() => useBackOffice())
 
 test('a server that answers, whatever it says', async () => {
   await control('answers', { path, body: null })

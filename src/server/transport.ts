@@ -17,6 +17,8 @@ export interface Call {
   parts?: readonly (readonly [string, string | Blob])[]
   /** `marked` reads JSON where the answer says that it is. */
   answer?: 'json' | 'text' | 'marked'
+  /** What is handed on of the answer. An answer that it can't read is a failure. */
+  take?: (answer: never) => unknown
   timeout?: number
 }
 
@@ -66,10 +68,11 @@ export async function send<T>(call: Call): Promise<T> {
     Object.assign(failure, { status: response.status, statusText: response.statusText })
     failure.responseText = await response.text()
     if (!response.ok) throw new Error(response.statusText)
-    const marked = response.headers.get('Content-Type')?.includes('json') ?? false
-    if (call.answer === 'text' || (call.answer === 'marked' && !marked)) return failure.responseText as T
     failure.kind = 'parsererror'
-    return JSON.parse(failure.responseText) as T
+    const marked = response.headers.get('Content-Type')?.includes('json') ?? false
+    const asText = call.answer === 'text' || (call.answer === 'marked' && !marked)
+    const answer = (asText ? failure.responseText : JSON.parse(failure.responseText)) as never
+    return (call.take ? call.take(answer) : answer) as T
   } catch (error) {
     if ((error as Error).name === 'TimeoutError') failure.kind = 'timeout'
     throw new CallFailed(failure)

@@ -1,0 +1,86 @@
+import { sql } from 'kysely'
+import { database, type Queries } from '@/database/connection'
+import { timedStatement } from '@/database/log'
+import { one, raw } from '@/database/query'
+import { decodeText, wholeNumber } from '@/database/text'
+import { CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes } from '@/server/pulls'
+import type { TyreBrand, TyrePattern, TyreSize } from '@/server/records'
+import { datedWriter, id, words, wordsOr } from './lists'
+import { CreateIndex_BrandName, CreateIndex_PatternCombinedName, CreateIndex_SizeDescription, CreateIndex_SizeKey_2 } from './maintenance'
+
+/** As drop-downs and stored rows hand them over. */
+export type Id = string | number | null | undefined
+
+export const UpdateCache_TyreSizeData = datedWriter({
+  location: 'UpdateCache_TyreSizeData',
+  label: 'Processing Size Data...',
+  pull: CacheDataPull_TyreSizes,
+  table: 'cache_tyresizedata',
+  columns: ['id', 'size', 'sizekey_2'],
+  row: (size: TyreSize) => [id(size.id), words(size.size), wordsOr(size.sizeKey_2, null)],
+  indexes: [CreateIndex_SizeDescription, CreateIndex_SizeKey_2],
+})
+
+export const UpdateCache_TyreBrandData = datedWriter({
+  location: 'UpdateCache_TyreBrandData',
+  label: 'Processing Brand Data...',
+  pull: CacheDataPull_TyreBrands,
+  table: 'cache_tyrebranddata',
+  columns: ['id', 'name'],
+  row: (brand: TyreBrand) => [id(brand.id), words(brand.name)],
+  indexes: [CreateIndex_BrandName],
+})
+
+export const UpdateCache_TyrePatternData = datedWriter({
+  location: 'UpdateCache_TyrePatternData',
+  label: 'Processing Pattern Data...',
+  pull: CacheDataPull_TyrePatterns,
+  table: 'cache_tyrepatterndata',
+  columns: ['id', 'pattern_long', 'pattern_short', 'pattern_combined', 'brandid'],
+  row: ({ id: key, pattern, pattern_Short, tireBrandId }: TyrePattern) => {
+    const long = words(pattern)
+    const short = wordsOr(pattern_Short, null)
+    return [id(key), long, short ?? '', short === null ? long : `${long} (${short})`, id(tireBrandId)]
+  },
+  indexes: [CreateIndex_PatternCombinedName],
+})
+
+/** To be shown: -1 where the device does not hold it, an empty text where there is no id. */
+const nameReader = (table: 'cache_tyrebranddata' | 'cache_tyrepatterndata' | 'cache_tyresizedata', column: string, location: string, told: string) =>
+  async (key: Id, on: Queries = database): Promise<string | -1> => {
+    const number = wholeNumber(key)
+    if (!number) return ''
+    const row = await one(raw<{ name: string | null }>(sql`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`, on), {
+      location,
+      description: `Failed to read ${told} ${number}`,
+      code: 203,
+    })
+    return row ? decodeText(row.name ?? '') : -1
+  }
+
+export const GetTyreBrandName_ForBrandId = nameReader('cache_tyrebranddata', 'name', 'GetTyreBrandName_ForBrandId', 'name of brand')
+export const GetTyrePatternName_ForPatternId = nameReader('cache_tyrepatterndata', 'pattern_combined', 'GetTyrePatternName_ForPatternId', 'name of pattern')
+export const GetTyreSize_ForSizeId = nameReader('cache_tyresizedata', 'size', 'GetTyreSize_ForSizeId', 'size description for size')
+
+const failure = (location: string, description: string) => ({ location, description, code: 205, details: timedStatement })
+
+/** The rows as stored, or null. */
+export const GetBrandByBrandId = (brandId: Id) =>
+  one(database.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
+    failure('GetBrandByBrandId', 'Failed to get brand data'))
+
+export const GetSizeBySizeId = (sizeId: Id) =>
+  one(database.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
+    failure('GetSizeBySizeId', 'Failed to get size data'))
+
+export const GetPatternByPatternId = (patternId: Id) =>
+  one(database.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
+    failure('GetPatternByPatternId', 'Failed to get pattern data'))
+
+/** Whether the brand is sold in the size. */
+export async function CheckSizeExistsForBrand(brandId: Id, sizeId: Id): Promise<boolean> {
+  const size = wholeNumber(sizeId)
+  if (!size) return false
+  const links = database.selectFrom('cache_otclinks').select('id').where('brandid', '=', wholeNumber(brandId)).where('sizeid', '=', size)
+  return (await one(links.limit(1), failure('CheckSizeExistsForBrand', 'Failed to check the size of a brand'))) !== null
+}

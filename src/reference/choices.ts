@@ -1,0 +1,106 @@
+import { sql } from 'kysely'
+import { database } from '@/database/connection'
+import { statement, timedStatement, type Failure } from '@/database/log'
+import { all, one, raw } from '@/database/query'
+import type { TableName } from '@/database/schema/schema'
+import { flagOf, wholeNumber } from '@/database/text'
+import type {
+  DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
+} from '@/server/records'
+import type { Id } from './catalogue'
+import { id, wholeWriter, words, wordsOr } from './lists'
+
+/** Short lists of the server that the fitter picks from, each replaced whole. */
+
+export const CacheSiteConditions = wholeWriter({
+  location: 'CacheSiteConditions', told: 'site conditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
+  row: (condition: SiteCondition) => [id(condition.KorvelSiteConditionId), words(condition.Condition)],
+})
+export const CacheTyreConditions = wholeWriter({
+  location: 'CacheTyreConditions', told: 'tyre conditions', table: 'cache_tyreconditions', columns: ['id', 'conditionText'],
+  row: (condition: TyreCondition) => [id(condition.KorvelTyreConditionId), words(condition.Condition)],
+})
+export const CacheDamageReasons = wholeWriter({
+  location: 'CacheDamageReasons', told: 'damage reasons', table: 'cache_damagereasons', columns: ['id', 'damageReason'],
+  row: (reason: DamageReason) => [id(reason.KorvelDamageReasonId), words(reason.Reason)],
+})
+export const CacheRepairTypes = wholeWriter({
+  location: 'CacheRepairTypes', told: 'repair types', table: 'cache_repairtypes', columns: ['id', 'repairType'],
+  row: (type: RepairType) => [id(type.KorvelRepairTypeId), words(type.RepairType)],
+})
+export const CacheWorkPriorities = wholeWriter({
+  location: 'CacheWorkPriorities', told: 'work priorities', table: 'cache_workpriority', columns: ['id', 'priority'],
+  row: (priority: WorkPriority) => [id(priority.WorkPriorityId), String(priority.Name)],
+})
+export const CacheFollowUpWorkOptions = wholeWriter({
+  verb: 'insert or replace', location: 'CacheFollowUpWorkOptions', told: 'followup work options', table: 'cache_followupworkoptions', columns: ['id', 'followUpWork'],
+  row: (option: FollowUpWorkOption) => [id(option.KorvelFollowUpWorkOptionId), String(option.Name)],
+})
+export const UpdateCache_ExtensionTypes = wholeWriter({
+  location: 'UpdateCache_ExtensionTypes', told: 'extension types', table: 'cache_extensions', columns: ['extensionTypeId', 'extensionType'],
+  row: (type: ExtensionType) => [id(type.ExtensionTypeId), words(type.ExtensionType)],
+})
+export const UpdateCache_RejectionReasons = wholeWriter({
+  location: 'UpdateCache_RejectionReasons', told: 'rejection reasons', table: 'cache_rejectionreasons',
+  columns: [
+    'rejectionid', 'description', 'allowscomment', 'description_de', 'description_fr', 'description_es', 'description_it',
+    'description_se', 'description_cz', 'description_pl',
+  ],
+  row: (reason: RejectionType) => [
+    id(reason.RejectionTypeId), wordsOr(reason.Description, ''), flagOf(reason.AllowsComment),
+    ...(['de', 'fr', 'es', 'it', 'se', 'cz', 'pl'] as const).map(language => wordsOr(reason[`Description_${language}`], '')),
+  ],
+})
+
+const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
+  ({ location, description, code, details: code === 205 ? timedStatement : statement })
+
+/** In the order of the server. */
+const listReader = <Column extends string>(table: TableName, column: Column, failure: Failure) => () =>
+  all(raw<{ id: number } & Record<Column, string>>(sql`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`, database), failure)
+
+export const GetTabletSiteConditions = listReader('cache_siteconditions', 'conditionText', told('GetTabletSiteConditionss', 'Failed to get site conditions', 201))
+export const GetTabletTyreConditions = listReader('cache_tyreconditions', 'conditionText', told('GetTabletTyreConditions', 'Failed to get tyre conditions', 201))
+export const GetTabletDamageReasons = listReader('cache_damagereasons', 'damageReason', told('GetTabletDamageReasons', 'Failed to get tyre damage reasons', 201))
+export const GetTabletRepairTypes = listReader('cache_repairtypes', 'repairType', told('GetTabletRepairTypes', 'Failed to get tyre repair types', 201))
+export const GetWorkPriorities = listReader('cache_workpriority', 'priority', told('GetWorkPriorities', 'Failed to get work priorities', 205))
+export const GetFollowUpWorkOptions = listReader('cache_followupworkoptions', 'followUpWork', told('GetFollowUpWork', 'Failed to get followup work options', 205))
+
+/** The row, or null where there is none or no id. */
+const rowReader = <Column extends string>(table: TableName, column: Column, failure: (key: Id) => Failure) =>
+  async (key: Id) => {
+    const number = wholeNumber(key)
+    if (number === null) return null
+    const row = sql<{ id: number } & Record<Column, string>>`select id, ${sql.ref(column)} from ${sql.table(table)} where id = ${number}`
+    return one(raw(row, database), failure(key))
+  }
+
+export const GetTabletDamageReasonById = rowReader('cache_damagereasons', 'damageReason',
+  key => told('GetTabletRepairReasonById', `Failed to get tyre damage reason for ID ${key}`, 201))
+export const GetTabletRepairTypeById = rowReader('cache_repairtypes', 'repairType',
+  key => told('GetTabletRepairTypeById', `Failed to get tyre repair type for ID ${key}`, 201))
+export const GetWorkPriorityById = rowReader('cache_workpriority', 'priority',
+  key => told('GetWorkPriorityById', `Failed to get work priority for id ${key}`, 205))
+
+const followUpWork = rowReader('cache_followupworkoptions', 'followUpWork',
+  () => told('GetTabletFollowUpWorkOptionById', 'Failed to get followup work options', 205))
+
+/** The text alone. */
+export const GetTabletFollowUpWorkOptionById = async (key: Id) => (await followUpWork(key))?.followUpWork ?? null
+
+export const GetTabletExtensionTypes = () =>
+  all(database.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`), told('GetTabletExtensionTypes', 'Unable to get extension types', 201))
+
+type Language = '' | '_de' | '_fr' | '_es' | '_it' | '_se' | '_cz' | '_pl'
+
+export const GetTabletRejectionReasons = (language: Language = '') =>
+  all(
+    database.selectFrom('cache_rejectionreasons').select(['rejectionid as reasonId', `description${language} as description`]).orderBy(sql`rowid`),
+    told('GetTabletRejectionReasons', 'Failed to get rejection reasons', 202),
+  )
+
+/** Whether a comment may, and then must, go with the reason; null for an unknown one. */
+export async function GetRejectionReasonAllowCommentsFlagById(rejectionReasonId: Id) {
+  const reason = database.selectFrom('cache_rejectionreasons').select('allowscomment').where('rejectionid', '=', wholeNumber(rejectionReasonId))
+  return (await one(reason, told('GetRejectionReasonById', 'Failed to get rejection reasons', 202)))?.allowscomment ?? null
+}

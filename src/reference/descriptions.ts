@@ -1,0 +1,126 @@
+import { insertRows } from '@/database/batches'
+import { database, type Queries } from '@/database/connection'
+import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { all, one } from '@/database/query'
+import { GetTabletSetting } from '@/database/settings'
+import { decodeText, isSet, wholeNumber } from '@/database/text'
+import { CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes } from '@/server/pulls'
+import type { CasingDestination, Described, RemovalReason, WorkItemType } from '@/server/records'
+import type { Id } from './catalogue'
+import { id, rowsOf, storeRows, type List } from './lists'
+
+/** What follows `description` in the names of columns and fields. */
+const suffixes = { german: '_de', spanish: '_es', french: '_fr', swedish: '_se', italian: '_it' } as const
+type Suffix = (typeof suffixes)[keyof typeof suffixes] | ''
+
+async function chosenSuffix(on: Queries = database): Promise<Suffix> {
+  const language = await GetTabletSetting('language', on)
+  return language !== null && Object.hasOwn(suffixes, language) ? suffixes[language as keyof typeof suffixes] : ''
+}
+
+/** The French texts alone are stored without apostrophes. */
+function describe(record: Described, suffix: Suffix) {
+  const text = String(record[`Description${suffix}`])
+  return suffix === '_fr' ? text.replaceAll("'", '%27') : text
+}
+
+type DescribedTable = 'cache_workitemtypes' | 'cache_tyreremovalreasons' | 'cache_casingdestinations'
+
+interface DescribedList<Name extends DescribedTable, Record> extends Omit<List<Name, Record>, 'row'> {
+  location: string
+  told: string
+  pull: () => Promise<Record[]>
+  row: (record: Record, description: string) => (string | number)[]
+}
+
+/** Pulls the whole list and writes it, in the chosen language, over the stored rows. */
+const describedWriter =
+  <Name extends DescribedTable, Record extends Described>({ table, columns, row, location, told, pull }: DescribedList<Name, Record>) =>
+  async () => {
+    const records = await pull()
+    if (!records.length) return
+    const suffix = await chosenSuffix()
+    const rows = rowsOf(records, record => row(record, describe(record, suffix)), location)
+    await storeRows(insertRows('insert or replace', table, columns, rows), { location, description: `Failed to update ${told}`, code: 201 })
+    if (table !== 'cache_tyreremovalreasons') await UpdateCache_UpdateLastUpdatedDate(Date.now(), table)
+  }
+
+export const UpdateCache_WorkItemTypes = describedWriter({
+  location: 'UpdateCache_WorkItemTypes',
+  told: 'work item type cache',
+  pull: CacheDataPull_WorkItemTypes,
+  table: 'cache_workitemtypes',
+  columns: ['id', 'description', 'classificationid'],
+  row: (type: WorkItemType, description) => [id(type.WorkTypeId), description, id(type.ClassificationId)],
+})
+
+export const UpdateCache_TyreRemovalReasons = describedWriter({
+  location: 'UpdateCache_TyreRemovalReasons',
+  told: 'tyre removal reasons',
+  pull: CacheDataPull_TyreRemovalReasons,
+  table: 'cache_tyreremovalreasons',
+  columns: ['id', 'description'],
+  row: (reason: RemovalReason, description) => [id(reason.RemovalReasonIndexId), description],
+})
+
+export const UpdateCache_CasingDestinations = describedWriter({
+  location: 'UpdateCache_CasingDestinations',
+  told: 'cached casing destinations',
+  pull: CacheDataPull_CasingDestinations,
+  table: 'cache_casingdestinations',
+  columns: ['id', 'description'],
+  row: (destination: CasingDestination, description) => [id(destination.CasingDestinationId), description],
+})
+
+const failure = (location: string, description: string) => ({ location, description, code: 203 })
+
+export async function GetWorkItemTypeDescription_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<string> {
+  const row = await one(on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
+    failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description'))
+  return row ? (row.description ?? '') : 'Not Found'
+}
+
+/** 1 work at a wheel position, 2 goods, 3 services; -1 for an unknown type. */
+export async function GetWorkItemTypeClassification_ForWorkItemTypeID(workItemType: Id): Promise<number> {
+  const row = await one(database.selectFrom('cache_workitemtypes').select('classificationid').where('id', '=', wholeNumber(workItemType)),
+    failure('GetWorkItemTypeClassification_ForWorkItemTypeID', 'Failed to read work item classification type'))
+  return row?.classificationid ?? -1
+}
+
+export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: Queries = database): Promise<string> {
+  const row = await one(on.selectFrom('cache_tyreremovalreasons').select('description').where('id', '=', wholeNumber(reasonId)),
+    failure('GetRemovalReasonDescription_ForReasonId', `Failed to read restriction for removal reason ${reasonId}`))
+  return row?.description ?? ''
+}
+
+/** The server names a reason by its text, which is stored without quotes in some languages. */
+export async function GetTyreRemovalReasonId_ForDescription(description: string, on: Queries = database): Promise<number | null> {
+  const reasons = await all(on.selectFrom('cache_tyreremovalreasons').select(['id', 'description']),
+    failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason'))
+  const wanted = decodeText(description)
+  return reasons.find(reason => decodeText(reason.description ?? '') === wanted)?.id ?? null
+}
+
+const jobTypes = (on: Queries) =>
+  on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
+
+/** A type without a name in the chosen language shows the server's own. */
+const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: string | null }) => {
+  const name = type[`description${suffix}`]
+  return decodeText((isSet(name) ? name : type.description) ?? '')
+}
+
+/** The names of all job types by their ids. */
+export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
+  const types = await all(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons'))
+  const name = nameIn(await chosenSuffix(on))
+  return new Map(types.map(type => [type.id!, name(type)]))
+}
+
+export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {
+  const number = wholeNumber(jobTypeId)
+  if (number === null) return 'Unknown'
+  const type = await one(jobTypes(on).where('id', '=', number),
+    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description'))
+  return type ? nameIn(await chosenSuffix(on))(type) : 'Unknown'
+}

@@ -1,0 +1,45 @@
+import { sql } from 'kysely'
+import { database, transaction } from '@/database/connection'
+import { timedStatement } from '@/database/log'
+import { all, raw, run } from '@/database/query'
+import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
+
+/** Replaces the list by what the catalogue holds of the company's favourites. A failed pull leaves it. */
+async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
+  const [table, catalogue, columns, source] = kind === 'brands'
+    ? ['cache_commonbrands', 'cache_tyrebranddata', ['brandid', 'brandname'], ['id', 'name']] as const
+    : ['cache_commonsizes', 'cache_tyresizedata', ['sizeid', 'size', 'sizekey_2'], ['id', 'size', 'sizekey_2']] as const
+  const names = (list: readonly string[]) => sql.join(list.map(name => sql.ref(name)))
+  const location = `UpdateCache_Common${kind === 'brands' ? 'Brands' : 'Sizes'}`
+  await transaction(async tx => {
+    await run(raw(sql`delete from ${sql.table(table)}`, tx), {
+      location, description: `Failed to delete common ${kind}`, code: 205, details: timedStatement,
+    })
+    const favourites = sql`select ${names(source)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
+    await run(raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx), {
+      location, description: `Failed to update common ${kind}`, code: 204,
+    })
+  })
+}
+
+export const UpdateCache_CommonBrands = async () =>
+  replace('brands', (await CacheDataPull_CommonBrandIds()).map(({ TyreBrandId }) => TyreBrandId))
+
+export const UpdateCache_CommonSizes = async () =>
+  replace('sizes', (await CacheDataPull_CommonSizeIds()).map(({ TyreSizeId }) => TyreSizeId))
+
+export const GetAllCommonBrands = () =>
+  all(database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']), {
+    location: 'GetAllCommonBrands', description: 'Failed to get common brands', code: 205, details: timedStatement,
+  })
+
+export const GetAllCommonSizes = () =>
+  all(database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']), {
+    location: 'GetAllCommonSizes', description: 'Failed to get common sizes', code: 205, details: timedStatement,
+  })
+
+/** What the drop-downs offer before anything is searched. */
+export async function GetCommonTyreDropdownValues() {
+  const brands = await GetAllCommonBrands()
+  return { sizes: await GetAllCommonSizes(), brands }
+}

@@ -1,0 +1,163 @@
+import { sql } from 'kysely'
+import { alert } from '@/device/prompts'
+import { database, type Queries } from '@/database/connection'
+import { message, Reported, statement, timedStatement } from '@/database/log'
+import { progress } from '@/database/progress'
+import { all, one, run } from '@/database/query'
+import { decodeText, flagOf, wholeNumber } from '@/database/text'
+import { GetActiveFleets } from '@/server/pulls'
+import type { Fleet } from '@/server/records'
+import { pullFleet } from '@/server/vehicles'
+import type { Id } from './catalogue'
+import { datedWriter, id, orNull, words, wordsOr } from './lists'
+import { CreateIndex_FleetName } from './maintenance'
+
+const names = (name: string, code: string | null) => ({
+  name: words(name),
+  fleetcode: wordsOr(code, 'null'),
+  fullname: code ? `${words(name)} [${words(code)}]` : words(name),
+})
+
+export const UpdateCachedFleets = datedWriter({
+  location: 'UpdateCachedFleets',
+  label: 'Processing Fleet Data...',
+  pull: GetActiveFleets,
+  table: 'cache_fleetdata',
+  columns: [
+    'id', 'name', 'fleetcode', 'fullname', 'companyid', 'active', 'isOnStop', 'allowFollowupWork', 'ThirdPartyFleetId',
+    'allowVehicleCreation',
+  ],
+  row: (fleet: Fleet) => {
+    const { name, fleetcode, fullname } = names(fleet.FleetName, fleet.FleetCode)
+    return [
+      id(fleet.FleetId), name, fleetcode, fullname, fleet.CompanyId, flagOf(fleet.Active), flagOf(fleet.OnStop),
+      flagOf(fleet.CreateFollowUpJobs), fleet.ThirdPartyFleetId ?? null, flagOf(fleet.VehicleCreationAllowed),
+    ]
+  },
+  indexes: [CreateIndex_FleetName],
+})
+
+/** A job that has been sent, or that has no status yet, does not keep its fleet. */
+export async function CheckIfJobsExistForFleet(fleetId: number): Promise<boolean> {
+  const jobs = database.selectFrom('jobs').select('id').where('fleetid', 'in', [fleetId, String(fleetId)])
+    .where(sql<boolean>`status not in (12, '12')`)
+  const failure = { location: 'CheckIfJobsExistForFleet', description: `Unable to get job records for fleet ID ${fleetId}`, code: 201 }
+  return (await one(jobs.limit(1), failure)) !== null
+}
+
+export const DeleteFleetById = (fleetId: number) =>
+  run(database.deleteFrom('cache_fleetdata').where('id', '=', fleetId), {
+    location: 'DeleteFleetById',
+    description: `Unable to delete fleet records for fleet ID ${fleetId}`,
+    code: 201,
+  })
+
+/** Whether a fleet was kept because a job on the device uses it. */
+export async function DeleteDeactivatedFleets(fleetIds: readonly number[]): Promise<boolean> {
+  let kept = false
+  for (const [place, fleetId] of fleetIds.entries()) {
+    if (place) progress.value = `Deleting deactivated fleet data... ${place}/${fleetIds.length}`
+    if (await CheckIfJobsExistForFleet(fleetId)) kept = true
+    else await DeleteFleetById(fleetId)
+  }
+  return kept
+}
+
+const fleet = (fleetId: Id, on: Queries = database) => on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))
+
+/** To be shown: "Unknown" without an id, an empty text where the device does not hold the fleet. */
+export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = database): Promise<string> {
+  if (fleetId === null || fleetId === undefined) return 'Unknown'
+  const row = await one(fleet(fleetId, on).select('fullname'), {
+    location: 'GetFleetName_ForFleetId', description: 'Failed to retrive fleet name', code: 203, details: message,
+  })
+  return decodeText(row?.fullname ?? '')
+}
+
+/** Adds to each vehicle its fleet's names, as stored. */
+export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { fleetid: Id }>(vehicles: Vehicle[]) {
+  const fleets = await all(database.selectFrom('cache_fleetdata').select(['id', 'name', 'fullname'])
+    .where('id', 'in', [-1, ...new Set(vehicles.map(({ fleetid }) => wholeNumber(fleetid)))]), {
+    location: 'GetFleetName_ForFleetId_Recursively', description: 'Failed to retrive fleet name', code: 203, details: timedStatement,
+  })
+  const known = new Map(fleets.map(row => [row.id, row]))
+  for (const vehicle of vehicles) {
+    const row = known.get(wholeNumber(vehicle.fleetid))
+    Object.assign(vehicle, vehicle.fleetid === null || vehicle.fleetid === undefined
+      ? { fullfleetname: 'Unknown' }
+      : { fullfleetname: row?.fullname ?? '', KorvelFleetName: row?.name ?? '' })
+  }
+  return vehicles as (Vehicle & { fullfleetname: string; KorvelFleetName?: string })[]
+}
+
+export const GetFleetRecord_ByFleetId = (fleetId: Id) =>
+  one(fleet(fleetId).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']), {
+    location: 'GetFleetRecord_ByFleetId', description: `Failed to get fleet for fleet id ${fleetId}`, code: 205, details: timedStatement,
+  })
+
+export const GetFleetCompanyId = (fleetId: Id) =>
+  one(fleet(fleetId).select('companyid'), {
+    location: 'GetTabletFleet_ById', description: 'Failed to get fleet', code: 205, details: timedStatement,
+  })
+
+export const GetCompanyByFleetId = (fleetId: Id, on: Queries = database) =>
+  one(on.selectFrom('cache_companydata').selectAll().where('id', '=', fleet(fleetId, on).select('companyid')), {
+    location: 'GetCompanyByFleetId', description: `Failed to get fleet for Fleet ID ${fleetId}.`, code: 205, details: timedStatement,
+  })
+
+export async function IsFleetOnStop(fleetId: Id): Promise<boolean> {
+  const row = await one(fleet(fleetId).select('isOnStop'), {
+    location: 'IsFleetOnStop', description: `Failed to get on stop status for fleet ${fleetId}`, code: 203,
+  })
+  return row?.isOnStop === 'true'
+}
+
+/** No value means allowed: a fleet stored by an older version has none. */
+export async function AllowFollowUpWorkForFleet(fleetId: Id): Promise<boolean> {
+  const row = await one(fleet(fleetId).select('allowFollowupWork'), {
+    location: 'AllowFollowUpWorkForFleet', description: `Failed to get followup setting for fleet ID ${fleetId}`, code: 205, details: timedStatement,
+  })
+  return (row?.allowFollowupWork ?? 'true') === 'true'
+}
+
+export const GetAllCompanyDetails = async (on: Queries = database) =>
+  orNull(await all(on.selectFrom('cache_companydata').selectAll(), {
+    location: 'GetAllCompanyDetails', description: 'Failed to get company records.', code: 205,
+  }))
+
+export const GetInspectionLocationDetails = (locationId: Id) =>
+  one(database.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)), {
+    location: 'GetInspectionLocationDetails', description: `Failed to get Inspection Location Details for ID: ${locationId}`, code: 203,
+  })
+
+export const GetVehiclesByLocationId = (locationId: Id) =>
+  all(database.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)), {
+    location: 'GetVehiclesByLocationId', description: 'Failed to get vehicles', code: 205, details: timedStatement,
+  })
+
+export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
+  const record = await pullFleet(fleetId)
+  if (!record) {
+    void alert('No fleet data for fleet id')
+    throw new Reported(`The server has no fleet ${fleetId}`, true)
+  }
+  await run(database.insertInto('cache_fleetdata').orReplace().values({
+    id: fleetId,
+    ...names(record.FleetName, record.FleetCode),
+    companyid: record.CompanyId,
+    isOnStop: flagOf(record.OnStop),
+    allowFollowupWork: flagOf(record.FollowUpJobsEnabled),
+    ThirdPartyFleetId: record.ThirdPartyFleetId ?? null,
+    allowVehicleCreation: flagOf(record.VehicleCreationAllowed),
+  }), { location: 'DownloadAndStoreFleetDetails_ForFleetid', description: `Failed to store fleet ${fleetId}`, code: 201, details: statement })
+}
+
+/** Fetches the fleet where the device does not hold it. */
+export async function CheckIfFleetExists(fleetId: Id, on: Queries = database) {
+  const number = wholeNumber(fleetId)
+  if (!number) return
+  const row = await one(fleet(number, on).select('id'), {
+    location: 'CheckIfFleetExists', description: 'Failed to check if fleet exists in local cache', code: 203,
+  })
+  if (!row) await DownloadAndStoreFleetDetails_ForFleetid(number)
+}

@@ -1,0 +1,112 @@
+import { sql, type CompiledQuery } from 'kysely'
+import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from '@/database/batches'
+import { database, transaction, type Queries } from '@/database/connection'
+import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from '@/database/dating'
+import { CreateLogEntry, Reported, reported, timedFault, type Failure } from '@/database/log'
+import { run } from '@/database/query'
+import type { schema, TableName } from '@/database/schema/schema'
+import { encodeText } from '@/database/text'
+
+type Values = readonly (string | number | null)[]
+
+/** Where the records of a list go, and how one becomes a row. */
+export interface List<Name extends TableName, Record> {
+  table: Name
+  columns: readonly (keyof (typeof schema)[Name]['columns'] & string)[]
+  row: (record: Record) => Values
+}
+
+/** A key or a link; without it the record is no row. */
+export function id(value: unknown): number {
+  if (!Number.isInteger(value)) throw new TypeError(`No id: ${String(value)}`)
+  return value as number
+}
+
+/** Stored without quotes. A record that lacks the text is no row. */
+export function words(value: unknown): string {
+  if (typeof value !== 'string') throw new TypeError(`No text: ${String(value)}`)
+  return encodeText(value)
+}
+
+export const wordsOr = <Other>(value: unknown, other: Other) => (value === null || value === undefined ? other : words(value))
+
+/** A record that is no row is left out and logged. */
+export function rowsOf<Record>(records: readonly Record[], row: (record: Record) => Values, location: string): Values[] {
+  const faults: unknown[] = []
+  const rows = records.flatMap(record => {
+    try {
+      return [row(record)]
+    } catch (fault) {
+      faults.push(fault)
+      return []
+    }
+  })
+  if (faults.length) {
+    const details = `${timedFault(faults[0])}|    Records left out: ${faults.length}`
+    void CreateLogEntry({ file: 'datacommon', location, description: 'Failed to generate SQL query', details, code: 100 })
+    if (!rows.length) throw new Reported('No record could be read')
+  }
+  return rows
+}
+
+export const clearTable = (table: TableName): CompiledQuery => sql`delete from ${sql.table(table)}`.compile(database)
+
+interface DatedList<Name extends TableName & DatedTable, Record> extends List<Name, Record> {
+  location: string
+  label: string
+  pull: (since: number) => Promise<Record[]>
+  indexes: readonly ((on: Queries) => Promise<void>)[]
+}
+
+/**
+ * Fetches what has changed since a date and writes it over the stored rows; a complete refresh empties the table first.
+ * Where nothing comes, nothing is touched.
+ */
+export const datedWriter =
+  <Name extends TableName & DatedTable, Record>({ table, columns, row, location, label, pull, indexes }: DatedList<Name, Record>) =>
+  async (lastUpdated: number, completeRefresh: boolean) => {
+    const records = await pull(lastUpdated)
+    if (!records.length) return
+    const inserts = insertRows('insert or replace', table, columns, rowsOf(records, row, location))
+    await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table)] : []), ...inserts], { label, total: records.length })
+    await transaction(async tx => {
+      await UpdateCache_UpdateLastUpdatedDate(Date.now(), table, tx)
+      for (const index of indexes) await index(tx)
+    })
+  }
+
+interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
+  location: string
+  /** What the log calls the records. */
+  told: string
+  /** Where the server may name a record twice. */
+  verb?: 'insert or replace'
+}
+
+/** Replaces the whole table, in the order of the records; a failure leaves it as it was. */
+export const wholeWriter =
+  <Name extends TableName, Record>({ table, columns, row, location, told, verb }: WholeList<Name, Record>) =>
+  (records: readonly Record[]) =>
+    transaction(async tx => {
+      const failure = { location, description: `Unable to delete ${told}`, code: 201 }
+      await run({ execute: async () => (await tx.executeQuery(clearTable(table))).rows }, failure)
+      await SqliteBatchTransaction(insertRows(verb ?? 'insert', table, columns, rowsOf(records, row, location)), tx)
+    })
+
+/** Writes rows over the stored ones, all or none. */
+export const storeRows = (statements: readonly CompiledQuery[], failure: Failure, on: Queries = database) =>
+  transaction(async tx => {
+    try {
+      for (const statement of statements) await tx.executeQuery(statement)
+    } catch (error) {
+      throw reported(error, failure)
+    }
+  }, on)
+
+export async function deleteRows(table: TableName, column: string, ids: readonly number[], failure: Failure) {
+  if (!ids.length) return
+  const statement = sql`delete from ${sql.table(table)} where ${sql.ref(column)} in (select value from json_each(${JSON.stringify(ids)}))`
+  await storeRows([statement.compile(database)], failure)
+}
+
+export const orNull = <Row>(rows: Row[]) => (rows.length ? rows : null)

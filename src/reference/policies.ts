@@ -1,0 +1,61 @@
+import { insertRows } from '@/database/batches'
+import { database } from '@/database/connection'
+import { timedStatement } from '@/database/log'
+import { all } from '@/database/query'
+import { wholeNumber } from '@/database/text'
+import type { Policy, PolicyFleetLink } from '@/server/records'
+import type { Id } from './catalogue'
+import { deleteRows, id, orNull, rowsOf, storeRows, wordsOr } from './lists'
+
+const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
+
+const writer = (location: string, description: string) => async (policies: readonly Policy[]) => {
+  const rows = rowsOf(policies, policy => [
+    id(policy.PolicyId), id(policy.FleetId), wordsOr(policy.PolicyName, ''), wordsOr(policy.PolicyContent, ''),
+    String(policy.LastModifiedDate), String(policy.StartDate), String(policy.EndDate), id(policy.CompanyId),
+  ], location)
+  await storeRows(insertRows('insert or replace', 'cache_policydetails', columns, rows), { location, description, code: 205 })
+}
+
+export const UpdatePolicyDetails = writer('UpdatePolicyDetails', 'Failed to update policy data')
+export const InitialCachePolicyDetails = writer('InitialCachePolicyDetails', 'Failed to cache policy details')
+
+export const DeletePolicies = (policyIds: readonly number[]) =>
+  deleteRows('cache_policydetails', 'PolicyId', policyIds, {
+    location: 'DeletePolicies', description: 'Failed to delete policies', code: 205, details: timedStatement,
+  })
+
+export const DeleteRemovedPolicyDetails = (policies: readonly Pick<Policy, 'PolicyId'>[]) =>
+  deleteRows('cache_policydetails', 'PolicyId', policies.map(({ PolicyId }) => PolicyId), {
+    location: 'DeleteRemovedPolicyDetails', description: 'Failed to delete old policy details', code: 205,
+  })
+
+export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[]) {
+  const location = 'UpdatePolicyFleetLinks'
+  const rows = rowsOf(links, ({ PolicyMapId, PolicyId, FleetId }) => [id(PolicyMapId), id(PolicyId), id(FleetId)], location)
+  await storeRows(insertRows('insert or replace', 'cache_policyfleetlinks', ['id', 'policyId', 'fleetId'], rows), {
+    location, description: 'Failed to update policy fleet link data', code: 205,
+  })
+}
+
+export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
+  deleteRows('cache_policyfleetlinks', 'id', linkIds, {
+    location: 'DeletePolicyFleetLinks', description: 'Failed to delete policy fleet links', code: 205, details: timedStatement,
+  })
+
+const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as const
+const failure = (location: string) => ({ location, description: 'Failed to retrieve policy details', code: 205 })
+
+/** Those linked to the fleet, or null. */
+export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id) =>
+  orNull(await all(
+    database.selectFrom('cache_policydetails')
+      .innerJoin('cache_policyfleetlinks', 'cache_policyfleetlinks.policyId', 'cache_policydetails.PolicyId')
+      .where('cache_policyfleetlinks.fleetId', '=', wholeNumber(fleetId))
+      .select(shown),
+    failure('GetTabletPolicyDetails_ByFleetId')))
+
+/** Those of every fleet of the company. */
+export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id) =>
+  all(database.selectFrom('cache_policydetails').select(shown).where('FleetId', '=', 0).where('CompanyId', '=', wholeNumber(companyId)),
+    failure('GetCompanyPolicies_ByFleetCompanyId'))

@@ -1,0 +1,97 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { all, one, run } from '@/database/query'
+import { encodeText, flagOf } from '@/database/text'
+import type { RiskAssessmentQuestion, RiskAssessmentQuestionJobType } from '@/server/records'
+import { id, wholeWriter, words } from './lists'
+
+export const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
+  location: 'CacheRiskAssessmentQuestionJobTypes',
+  told: 'risk assessment question job types',
+  table: 'cache_riskassessmentquestionjobtypes',
+  columns: ['questionId', 'jobType'],
+  row: (link: RiskAssessmentQuestionJobType) => [id(link.RiskAssessmentQuestionId), id(link.JobTypeId)],
+})
+
+export const CacheRiskAssessmentQuestions = wholeWriter({
+  location: 'CacheRiskAssessmentQuestions',
+  told: 'risk assessment questions',
+  table: 'cache_riskassessmentquestions',
+  columns: ['questionId', 'parentQuestionId', 'questionContent', 'type', 'isYesValid', 'isNoValid', 'isMandatory'],
+  row: (question: RiskAssessmentQuestion) => [
+    id(question.RiskAssessmentQuestionId), question.ParentQuestionId ?? null, words(question.Content), id(question.Type),
+    flagOf(question.IsYesValid), flagOf(question.IsNoValid), flagOf(question.IsMandatory),
+  ],
+})
+
+const failure = (location: string, description: string) => ({ location, description, code: 201 })
+
+const questionsOf = (jobTypeId: number) =>
+  database.selectFrom('cache_riskassessmentquestions as question')
+    .innerJoin('cache_riskassessmentquestionjobtypes as link', 'link.questionId', 'question.questionId')
+    .where('link.jobType', '=', jobTypeId)
+
+/** Whether a job of this type starts with the form. */
+export async function RiskAssessmentQuestionsExist(jobTypeId: number): Promise<boolean> {
+  const question = await one(questionsOf(jobTypeId).select('question.questionId').limit(1),
+    failure('RiskAssessmentQuestionsExist', 'Failed to get count of risk assessment questions'))
+  return question !== null
+}
+
+export const GetParentRiskAssessmentQuestionsByTypeAndJobType = (type: 1 | 2, jobTypeId: number) =>
+  all(questionsOf(jobTypeId).where('question.type', '=', type).where('question.parentQuestionId', 'is', null)
+    .select(['question.questionId', 'questionContent', 'isMandatory', 'isYesValid', 'isNoValid']).distinct(),
+  failure('GetParentRiskAssessmentQuestionsByType', 'Failed to get risk assessment questions'))
+
+const childrenOf = (parents: readonly (number | null)[]) =>
+  all(database.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
+    failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions'))
+
+export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number) => childrenOf([questionId])
+
+/** Each parent with the questions that a yes to it brings. */
+export async function PopulateRiskAssessmentChildQuestions<Parent extends { questionId: number | null }>(parents: readonly Parent[]) {
+  const children = parents.length ? await childrenOf(parents.map(({ questionId }) => questionId)) : []
+  return parents.map(parent => ({
+    ...parent,
+    childQuestions: children.filter(({ parentQuestionId }) => parentQuestionId === parent.questionId),
+  }))
+}
+
+export interface Answer {
+  /** Set on an answer that is stored again. */
+  answerId?: number | null
+  questionId: number
+  questionType: 1 | 2
+  questionIsParent: boolean
+  jobId: string
+  isYesSelected?: boolean | null
+  riskReductionAction?: string | null
+  isRiskReduced?: boolean | null
+}
+
+const choice = (value?: boolean | null) => (value === null || value === undefined ? null : flagOf(value))
+
+/** All of the form or nothing, so that saving again doubles no answer. */
+export const InsertAnswers = (answers: readonly Answer[], on: Queries = database) =>
+  transaction(async tx => {
+    for (const answer of answers) {
+      await run(tx.insertInto('cache_riskassessmentanswers').orReplace().values({
+        answerId: answer.answerId ?? null,
+        questionId: answer.questionId,
+        questionType: answer.questionType,
+        questionIsParent: flagOf(answer.questionIsParent),
+        jobId: answer.jobId,
+        isYesSelected: choice(answer.isYesSelected),
+        riskReductionAction: answer.riskReductionAction ? encodeText(answer.riskReductionAction) : null,
+        isRiskReduced: choice(answer.isRiskReduced),
+      }), failure('InsertAnswers', 'Failed to insert risk assessment answers'))
+    }
+  }, on)
+
+export const GetAnswersByJobId = (jobId: string) =>
+  all(database.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
+    failure('GetAnswersByJob', 'Failed to get risk assessment answers'))
+
+export const DeleteRiskAssessmentAnswersByJobId = (jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('cache_riskassessmentanswers').where('jobId', '=', String(jobId)),
+    failure('DeleteRiskAssessmentAnswersByJobId', `Failed to delete risk assessment answers of job ${jobId}`))

@@ -1,0 +1,39 @@
+import { insertRows } from '@/database/batches'
+import { database, type Queries } from '@/database/connection'
+import { timedStatement } from '@/database/log'
+import { run } from '@/database/query'
+import { flagOf } from '@/database/text'
+import { pullVehicleCheckQuestions, type VehicleCheckQuestion } from '@/server/questionnaires'
+import { id, rowsOf, storeRows } from './lists'
+
+export async function UpdateCache_UpdateVehicleCheckQuestions(questions: readonly VehicleCheckQuestion[], on: Queries = database) {
+  const location = 'UpdateCache_UpdateVehicleCheckQuestions'
+  const columns = ['id', 'questionText', 'isStart', 'isEnd', 'questionOrder', 'isImageMandatory', 'questionType'] as const
+  const rows = rowsOf(questions, question => [
+    id(question.KorvelQuestionId), question.QuestionText, flagOf(question.Question_IsStart), flagOf(question.Question_IsEnd),
+    question.QuestionOrder, flagOf(question.RequiresImage), question.QuestionType,
+  ], location)
+  await storeRows(insertRows('insert or replace', 'cache_vehiclecheckquestions', columns, rows), {
+    location, description: 'Failed to cache vehicle check questions', code: 205,
+  }, on)
+}
+
+/** Downloads the questions and stores them. */
+export async function GetVehicleCheckQuestions() {
+  const questions = await pullVehicleCheckQuestions()
+  if (questions.length) await UpdateCache_UpdateVehicleCheckQuestions(questions)
+}
+
+export const DeleteVehicleCheckQuestions = (on: Queries = database) =>
+  run(on.deleteFrom('cache_vehiclecheckquestions'), {
+    location: 'DeleteVehicleCheckQuestions', description: 'Failed to delete vehicle check questions', code: 205, details: timedStatement,
+  })
+
+type Ordered = { questionOrder: number | null }
+const order = ({ questionOrder }: Ordered) => questionOrder ?? 0
+
+/** Both sort the list itself. */
+export const SortVehicleQuestionsAscending = <Question extends Ordered>(questions: Question[]) =>
+  questions.sort((first, second) => order(first) - order(second))
+export const SortVehicleQuestionsDescending = <Question extends Ordered>(questions: Question[]) =>
+  questions.sort((first, second) => order(second) - order(first))

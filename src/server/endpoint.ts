@@ -1,0 +1,29 @@
+import { ask, send, type Call, type Fields } from './transport'
+
+interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 'token' | 'answer'> {
+  fields?: (...values: Values) => Fields
+  take?: (answer: never) => Answer
+}
+
+type Names = readonly [file: string, location: string]
+
+/** A call as an operation. The log knows it by these names; without them a failure is neither logged nor does it sign out. */
+export const endpoint =
+  <Answer, Values extends unknown[] = []>(path: string, names: Names | null, { fields, ...form }: Details<Values, Answer> = {}) =>
+  (...values: Values): Promise<Answer> => {
+    const call = { path, fields: fields?.(...values), ...form }
+    return names ? ask<Answer>(call, ...names) : send<Answer>(call)
+  }
+
+/** No value is an empty list. Anything else that is no list can't be read, so that it never empties a table. */
+export function listOf<Row>(answer: Row[] | null): Row[] {
+  if (Array.isArray(answer)) return answer
+  if (answer === null) return []
+  throw new Error('No list')
+}
+
+export function numberOf(answer: unknown): number {
+  const read = Number(answer)
+  if (Number.isNaN(read)) throw new Error('No number')
+  return read
+}

@@ -1,0 +1,164 @@
+import { localDateTimeText } from '@/device/clock'
+import { device } from '@/device/stores'
+import { CreateLogEntry } from '@/database/log'
+import { wholeNumber } from '@/database/text'
+import { CheckConnectionToServer } from './connection'
+import { endpoint, listOf } from './endpoint'
+import { CallFailed } from './failures'
+import type { Field } from './transport'
+
+/** What the lists of jobs hold at least. */
+export interface JobListRecord {
+  jobId: number
+  jobTypeId: number
+  jobStatusId: number
+}
+
+/** A whole job as the server sends it. */
+export interface ServerJobRecord extends JobListRecord {
+  fleetId: number
+  vehicleId: number
+  vehicleVRM: string
+  workItemList: unknown[]
+  [field: string]: unknown
+}
+
+export interface JobPhotoRecord {
+  PhotoId: number
+  ImageType: string | null
+  Timestamp: string | null
+  ImageContent: string
+}
+
+/** The server's ids of a job that was made on the device. */
+export interface NewJobReply {
+  KorvelUniqueJobId: number
+  JobSeedId: number
+}
+
+export interface NewJob {
+  jobTypeId: number
+  location: string
+  fleetId: Field
+  vehicleId: Field
+  startedDate: string
+  jobCompositeId: string
+  parentjobid?: string | number | null
+}
+
+const unique = (ids: readonly number[] | null) => listOf(ids as number[]).map(String)
+const running = (jobs: JobListRecord[]) => jobs.filter(({ jobTypeId }) => jobTypeId !== 4 && jobTypeId !== 5)
+
+export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
+  '/TabletAPI/GetJobDetails_ForJobId',
+  ['apicommon', 'TabletAPI/GetJobDetails_ForJobId'],
+  { fields: jobId => ({ jobId }) },
+)
+
+export const LoadJobPhotos_ForJobId = endpoint<JobPhotoRecord[], [jobId: Field]>(
+  '/KorvelAPI/GetAllPhotos_ForJobId',
+  ['apicommon', 'KorvelAPI/GetAllPhotos_ForJobId'],
+  { fields: jobId => ({ jobId }), take: ({ Data }: { Data: JobPhotoRecord[] }) => listOf(Data) },
+)
+
+/** The ids as texts, to be compared with those on the device. */
+export const GetNumberOfJobsOnHold = endpoint<string[]>(
+  '/TabletAPI/GetAllJobIDsOfPausedJobs',
+  ['home', 'GetNumberOfJobsToDo'],
+  { take: unique },
+)
+
+/** Without fleet audits and their inspections, which have lists of their own. */
+export const LoadJobsOnHold = endpoint<JobListRecord[]>(
+  '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId',
+  ['jobsonhold', 'LoadJobsOnHold'],
+  { take: (jobs: JobListRecord[]) => running(listOf(jobs)) },
+)
+
+export const GetListOfAvailableJobIds = endpoint<string[], [showPaused: boolean]>(
+  '/TabletAPI/GetCountOfAvailableJobs',
+  ['apicommon', 'TabletAPI/GetCountOfAvailableJobs'],
+  { fields: showPaused => ({ showPaused }), take: unique },
+)
+
+export const LoadJobsToDo = endpoint<JobListRecord[]>(
+  '/TabletAPI/GetAvailableJobs_ForFitterId',
+  ['jobstodo', 'LoadJobsToDo'],
+  { fields: () => ({ showPaused: false }), take: listOf<JobListRecord> },
+)
+
+export const SetParentJobId = endpoint<unknown, [childJobId: Field, parentJobId: Field]>(
+  '/KorvelAPI/SetParentJobId',
+  ['apicommon', 'SetParentJobId'],
+  { fields: (jobId, parentJobId) => ({ jobId, parentJobId }) },
+)
+
+export const PushCancelJobUpdate = endpoint<unknown, [jobId: Field]>(
+  '/KorvelAPI/CancelJob',
+  ['jobstodo', 'UpdateJobStatus'],
+  { fields: jobId => ({ jobId }) },
+)
+
+const allocation = endpoint<boolean, [jobId: Field]>(
+  '/KorvelAPI/JobAllocationCheck',
+  ['apicommon', 'KorvelAPI/JobAllocationCheck'],
+  { fields: jobId => ({ jobId, userId: null }) },
+)
+
+/** Whether the job is still the fitter's. Without a connection it is taken to be. */
+export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
+  const { quality } = await CheckConnectionToServer()
+  return quality === 'none' ? true : allocation(jobId)
+}
+
+/** An inspection belongs to its audit. The reply counts even if that could not be told. */
+export async function linkToParent<Reply extends NewJobReply>(reply: Reply, { jobTypeId, parentjobid }: NewJob): Promise<Reply> {
+  if (jobTypeId === 5 && parentjobid) {
+    await SetParentJobId(reply.KorvelUniqueJobId, wholeNumber(parentjobid)).catch((error: unknown) => {
+      if (!(error instanceof CallFailed)) throw error
+    })
+  }
+  return reply
+}
+
+const initiate = endpoint<NewJobReply, [job: NewJob, transactionCount: Field]>(
+  '/TabletAPI/InitiateTabletJob',
+  ['jobcommon', 'InitiateTabletJob'],
+  {
+    fields: ({ jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId }, transactionCount) => ({
+      jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId, transactionCount,
+      tabletVersionNumberAtInitiation: device.get('app_version'),
+    }),
+  },
+)
+
+/** Has the server create a job that was made on the device. */
+export async function InitiateTabletJob(job: NewJob, transactionCount: Field = null): Promise<NewJobReply> {
+  const tell = (description: string, details: string) =>
+    CreateLogEntry({
+      file: 'jobcommon',
+      location: 'InitiateTabletJob',
+      description,
+      details: `Time Stamp = ${localDateTimeText()}| Details = ${details}`,
+      code: 0,
+      isError: false,
+    })
+  const told: [string, unknown][] = [
+    ['Job Type ID', job.jobTypeId], ['Location', job.location], ['Fleet ID', job.fleetId], ['Vehicle ID', job.vehicleId],
+    ['Started Date', job.startedDate], ['Job Composite ID', job.jobCompositeId], ['Parent Job ID', job.parentjobid],
+    ['Transaction Count', transactionCount],
+  ]
+  await tell('Attempting to initiate tablet job.', `${told.map(([label, value]) => `${label}: ${String(value)}`).join(' | ')}.`)
+  try {
+    const reply = await initiate(job, transactionCount)
+    await tell('Initiation of Tablet Job succeeded', `Data: ${JSON.stringify(reply)}`)
+    return await linkToParent(reply, job)
+  } catch (error) {
+    if (error instanceof CallFailed) {
+      const { kind, status, statusText, responseText } = error.request
+      const response = JSON.stringify({ status, statusText, responseText })
+      await tell('Initiation of Job FAILED', `Response: ${response} | Status: ${kind} | Error Details: ${statusText}`)
+    }
+    throw error
+  }
+}

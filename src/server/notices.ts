@@ -1,0 +1,15 @@
+import { endpoint } from './endpoint'
+
+const notice = (path: string, location: string) => endpoint<unknown>(`/TabletAPI/${path}`, ['apicommon', location])
+
+export const AlertKorvel_QueueUploadStart = notice('UpdateTabletQueueStartDate', 'AlertKorvel_QueueUploadStart')
+export const AlertKorvel_QueueUploadEnd = notice('UpdateTabletQueueEndDate', 'AlertKorvel_QueueUploadEnd')
+export const AlertKorvel_DataCacheComplete = notice('NotifyDataDownloadComplete', 'AlertKorvel_DataCacheComplete')
+export const AlertKorvel_DataCacheDeclined = notice('NotifyDataDownloadDeclined', 'AlertKorvel_DataCacheDeclined')
+
+/** Whether the items held in the queue may go. */
+export const CheckForRemoteUploadQueueRelease = endpoint<boolean>(
+  '/TabletAPI/QueueUnlockStatus',
+  ['apicommon', 'CheckForRemoteUploadQueueRelease'],
+  { take: Boolean },
+)

@@ -1,0 +1,53 @@
+import { endpoint, listOf } from './endpoint'
+import { ask } from './transport'
+
+export interface VehicleCheckQuestion {
+  KorvelQuestionId: number
+  QuestionText: string
+  Question_IsStart: boolean
+  Question_IsEnd: boolean
+  QuestionOrder: number
+  RequiresImage: boolean
+  QuestionType: number
+}
+
+export interface VehicleCheckAnswer {
+  id: number
+  QuestionId: number
+  Answer_Bool: boolean | null
+  Answer_Text: string
+  Answer_Number: number | null
+  Comment: string
+  AnswerDate: string
+  Answer_Image: string | null
+}
+
+export interface RiskAssessmentAnswer {
+  RiskAssessmentAnswerId: 0
+  QuestionId: number
+  QuestionType: number
+  QuestionIsParent: boolean
+  JobId: string
+  IsYesSelected: boolean | null
+  RiskReductionAction: string | null
+  IsRiskReduced: boolean | null
+  UserId: number
+  CompanyId: number
+}
+
+export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(
+  '/TabletAPI/CacheKorvelQuestions',
+  ['apicommon', 'GetVehicleCheckQuestions'],
+  { take: listOf<VehicleCheckQuestion> },
+)
+
+/** True when the server took the answers. */
+export const PostVehicleCheckAnswers = (answers: readonly VehicleCheckAnswer[]) =>
+  ask<boolean>({ path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } }, 'apicommon', 'PostVehicleCheckAnswers')
+
+export const SendRiskAssessmentAnswers = (answers: readonly RiskAssessmentAnswer[]) =>
+  ask<string>(
+    { path: '/KorvelAPI/SaveRiskAssessmentAnswers', form: 'address', body: answers, answer: 'text' },
+    'apicommon',
+    'SendRiskAssessmentAnswers',
+  )

@@ -1,0 +1,80 @@
+import { endpoint } from './endpoint'
+import { CallFailed } from './failures'
+
+export interface CompanySettings {
+  CompanyHasLiveStock?: boolean
+  LocationHasLiveStock?: boolean
+  EnableStockChecks?: boolean
+  AdditionalStatusUpdates?: boolean
+  AdditionalPhotosEnabled?: boolean
+  AdditionalPhotosMandatory?: boolean
+  RiskAssessmentEnabled?: boolean
+  EnableVehicleTypes?: boolean
+  EnableGallery?: boolean
+  TyreReportEnabled?: boolean
+  RetorqueValidation?: boolean
+  EnableAdditionalEmailDestinations?: boolean
+  ShowQuestions_Start?: boolean
+  ShowQuestions_End?: boolean
+  DefaultVehicleTypeId?: number
+}
+
+/** Gives the session's token. A refusal rejects with its status and text, and the screen stays. */
+export const AuthenticateLogin = endpoint<string, [userName: string, password: string, deviceUUID: string, appVersion: string]>(
+  '/TabletAPI/KorvelTabletLogin_WithLocking',
+  null,
+  {
+    form: 'form',
+    token: null,
+    fields: (userName, password, deviceUUID, appVersion) => ({ userName, password, deviceUUID, appVersion }),
+  },
+)
+
+export const LogOutKorvelUser = endpoint<unknown, [token: string]>('/TabletAPI/KorvelTabletUserLogout', null, {
+  token: null,
+  fields: token => ({ token }),
+})
+
+export const LoadUserDetails = endpoint<{ FirstName: string; LastName: string; CompanyId: number } | null>(
+  '/TabletAPI/GetUserDetails_WithToken',
+  ['index', 'LoadUserDetails'],
+)
+
+export const GetCompanySettings = endpoint<CompanySettings>('/TabletAPI/GetCompanySettings', ['apicommon', 'GetCompanySettings'])
+
+const updatePassword = endpoint<unknown, [token: string, oldPassword: string, newPassword: string, newPasswordConfirmation: string]>(
+  '/TabletAPI/UpdateUserPassword',
+  ['apicommon', 'UpdateUserPasword'],
+  {
+    form: 'form',
+    token: null,
+    answer: 'marked',
+    fields: (token, oldPassword, newPassword, newPasswordConfirmation) => ({ token, oldPassword, newPassword, newPasswordConfirmation }),
+  },
+)
+
+/** What the server says of the refusal, to be shown. */
+export class PasswordRefused extends Error {}
+
+function refusalOf({ status, request }: CallFailed) {
+  try {
+    const { ExceptionMessage, Message } = JSON.parse(request.responseText) as Record<string, string | undefined>
+    return `Error: ${status}. ${ExceptionMessage ?? Message ?? ''}`
+  } catch {
+    return `Error: ${status}. `
+  }
+}
+
+export async function UpdateUserPasword(...values: Parameters<typeof updatePassword>) {
+  try {
+    return await updatePassword(...values)
+  } catch (error) {
+    throw error instanceof CallFailed ? new PasswordRefused(refusalOf(error)) : error
+  }
+}
+
+/** Tells that the user is online. */
+export const SignalKorvel = endpoint<unknown>('/TabletAPI/SignalHeartbeat', null)
+
+/** Fixed on the device; the server is not asked. */
+export const GetUserSettings = () => ({ DefaultVehicleType: 1 })

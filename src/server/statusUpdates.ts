@@ -1,0 +1,76 @@
+import { CreateLogEntry } from '@/database/log'
+import { wholeNumber } from '@/database/text'
+import { endpoint } from './endpoint'
+import { ask, type Field } from './transport'
+
+export interface StatusUpdateRecord {
+  jobId: Field
+  statusId: number | string
+  comments?: string | null
+  depotId?: Field
+  createdDate?: Date | string | number | null
+  eta?: Field
+  reasonId?: Field
+  rejectionTypeId?: Field
+  /** The same, as a queued change calls it. */
+  rejectionid?: Field
+  appVersion?: string | null
+  /** For the log alone. */
+  transactionCount?: number | null
+}
+
+const EtaToSite = 23
+const EstimatedCompletion = 25
+const Rejected = 6
+
+const push = endpoint<unknown, [update: StatusUpdateRecord]>(
+  '/TabletAPI/PushStatusUpdate_JSON',
+  ['backgroundupload', 'PushStatusUpdate'],
+  {
+    form: 'form',
+    fields: ({ jobId, statusId, comments, depotId, createdDate, eta, reasonId, rejectionTypeId, rejectionid, appVersion }) => {
+      const status = wholeNumber(statusId)
+      return {
+        jobId,
+        statusId,
+        comments: comments === 'null' ? null : comments,
+        depotId,
+        createdDate: createdDate === null || createdDate === undefined ? null : new Date(createdDate),
+        eta: status === EstimatedCompletion ? eta : null,
+        longitude: 0,
+        lattitude: 0,
+        etaToSite: status === EtaToSite ? eta : null,
+        reasonId,
+        rejectionTypeId: rejectionTypeId || rejectionid,
+        tabletVersionNumber: appVersion,
+      }
+    },
+  },
+)
+
+export async function PushStatusUpdate(update: StatusUpdateRecord) {
+  await push(update)
+  const { statusId, transactionCount: count } = update
+  const counted = Number(statusId) === Rejected && count !== null && count !== undefined
+  await CreateLogEntry({
+    file: 'backgroundupload',
+    location: 'PushStatusUpdate',
+    description: counted ? 'Transaction Count Increment' : 'N/A WMS',
+    details: counted ? `Before: ${count} After: ${Number(count) + 1} | ${JSON.stringify(update)}` : 'N/A WMS',
+    code: 0,
+    isError: false,
+    isApiCall: true,
+  })
+}
+
+/** Confirms that jobs have reached the device. */
+export const BatchStatusUpdate_RecievedByTablet = (recievedJobIds: readonly (number | string)[]) =>
+  ask<unknown>(
+    {
+      path: '/TabletAPI/UpdateStatus_ReceivedByDevice_ForListOfJobs',
+      form: 'multipart',
+      parts: recievedJobIds.map(id => ['jobIdList[]', String(id)] as const),
+    },
+    'jobstodo',
+    'ConfirmRecievedJobs',
+  )

@@ -1,0 +1,133 @@
+import { progress } from '@/database/progress'
+import { decodeText } from '@/database/text'
+import { endpoint, listOf } from './endpoint'
+import { ask, type Field } from './transport'
+
+export interface KorvelVehicleRecord {
+  /** 0 where the server has no such vehicle. */
+  vehicleId: number
+  vrm: string | null
+  make: string | null
+  fleetId: number | null
+  companyId: number
+  companyName: string | null
+  fleetNumber: string | null
+  isTrailer: boolean
+  locationId: number | null
+  lastInspected: string | null
+  OsvAxleConfig: string | null
+  axles: {
+    axleConfigId: number
+    numTyres: number
+    axleOrder: number
+    axleType: { AxleTypeName: string } | null
+    vehicleId: number
+  }[]
+}
+
+export interface VehicleChunkRecord {
+  VehicleId: number
+  RegistrationNumber: string
+  Make: string | null
+  FleetId: number | null
+  CompanyId: number
+  CompanyName: string | null
+  FleetNumber: string | null
+  IsTrailer: boolean
+  OsvAxleConfig: string | null
+  LocationId: number | null
+  LastInspectedDate: string | null
+}
+
+export interface ServerFleetRecord {
+  FleetName: string
+  FleetCode: string | null
+  CompanyId: number
+  OnStop: boolean
+  FollowUpJobsEnabled: boolean
+  ThirdPartyFleetId: number | null
+  VehicleCreationAllowed: boolean
+}
+
+const details = (location: string, file = 'apicommon') =>
+  endpoint<KorvelVehicleRecord | null, [vehicleId: Field]>('/KorvelAPI/GetVehicleDetails', [file, location], {
+    fields: vehicleId => ({ vehicleId }),
+  })
+
+export const GetKorvelVehicleDetailsById = details('GetKorvelVehicleDetailsById')
+export const pullVehicle = details('LoadJobDetails', 'jobsonhold')
+
+export const pullFleet = endpoint<ServerFleetRecord | null, [fleetId: number]>(
+  '/KorvelFleetAPI/LoadFleetDetails',
+  ['jobsonhold', 'LoadJobDetails'],
+  { fields: fleetId => ({ fleetId }) },
+)
+
+export const GetKorvelVehicleIdByReg = endpoint<number, [vrm: string]>(
+  '/KorvelAPI/GetVehicleDetails_ForVRM',
+  ['apicommon', 'GetKorvelVehicleIdByReg'],
+  { fields: vrm => ({ vrm }), take: ({ vehicleId }: KorvelVehicleRecord) => vehicleId },
+)
+
+export const GetKorvelVehicleByRegOrFleetNumber = endpoint<
+  KorvelVehicleRecord | null,
+  [regOrFleetNumber: string, vehicleId: Field, matchOnFleetNumber: boolean, fleetId: Field]
+>('/TabletAPI/GetVehicle_ForVrmOrFleetNumber', ['apicommon', 'GetKorvelVehicleByRegOrFleetNumber'], {
+  fields: (regOrFleetNumber, vehicleId, matchOnFleetNumber, fleetId) => ({
+    vehicleId, vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber), matchOnFleetNumber, fleetId,
+  }),
+})
+
+export const CheckIfVehicleExists_ByRegOrFleetNumber = endpoint<KorvelVehicleRecord | null, [regOrFleetNumber: string, fleetId: Field]>(
+  '/TabletAPI/GetVehicle_ForVrmAndFleetNumber',
+  ['apicommon', 'CheckIfVehicleExists_ByRegOrFleetNumber'],
+  { fields: (regOrFleetNumber, fleetId) => ({ vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber), fleetId }) },
+)
+
+/** The vehicle by its names, else by its id. */
+export async function CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck(
+  vehicleId: Field,
+  regOrFleetNumber: string,
+  fleetId: Field,
+): Promise<KorvelVehicleRecord | { vehicleId: 0 }> {
+  const named = await CheckIfVehicleExists_ByRegOrFleetNumber(regOrFleetNumber, fleetId)
+  return named ?? (await GetKorvelVehicleDetailsById(vehicleId)) ?? { vehicleId: 0 }
+}
+
+export const pushOsvAxleConfig = endpoint<unknown, [vehicleId: Field, osvAxleConfig: string]>(
+  '/KorvelAPI/UpdateVehicleOsvAxleConfig',
+  ['apicommon', 'UpdateVehicleOsvAxleConfig'],
+  { answer: 'text', fields: (vehicleId, osvAxleConfig) => ({ vehicleId, osvAxleConfig }) },
+)
+
+export const pushJobVehicle = endpoint<unknown, [jobId: Field, vehicleId: Field]>(
+  '/TabletAPI/ChangeJobVehicle',
+  ['apicommon', 'ChangeVehicleOnKorvel'],
+  { fields: (jobId, vehicleId) => ({ jobId, vehicleId }) },
+)
+
+/** Has the server create the vehicle of a completed job that reached it without one. */
+export const FixVehicleOnKorvel = endpoint<KorvelVehicleRecord, [jobId: Field, vrm: string, fleetId: Field, wheelPositions: string]>(
+  '/TabletAPI/FixCompletedJobWithZeroVehicleId',
+  ['backgroundupload', 'FixVehicleOnKorvel'],
+  {
+    answer: 'marked',
+    fields: (jobId, vrmOrFleetNumber, fleetId, workpositions) => ({ jobId, vrmOrFleetNumber, fleetId, workpositions }),
+  },
+)
+
+const chunkSize = 10_000
+
+/** Every vehicle of the user. Only an empty chunk is the last. */
+export async function CacheChunkDataPull_Vehicles(label: string): Promise<VehicleChunkRecord[]> {
+  const vehicles: VehicleChunkRecord[] = []
+  for (;;) {
+    const fields = { chunkSize, lastVehicleId: vehicles.at(-1)?.VehicleId ?? 0 }
+    const path = '/TabletAPI/CacheVehicleData_Chunk'
+    const call = { path, form: 'form', fields, take: listOf<VehicleChunkRecord> } as const
+    const chunk = await ask<VehicleChunkRecord[]>(call, 'apicommon', 'TabletAPI/CacheVehicleData_Chunk')
+    if (!chunk.length) return vehicles
+    for (const vehicle of chunk) vehicles.push(vehicle)
+    progress.value = `${label}${vehicles.length}`
+  }
+}

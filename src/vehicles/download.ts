@@ -1,0 +1,43 @@
+import { alert } from '@/device/prompts'
+import { database, transaction } from '@/database/connection'
+import { Reported } from '@/database/log'
+import { run } from '@/database/query'
+import { encodeText, flagOf } from '@/database/text'
+import { CheckIfFleetExists } from '@/reference/fleets'
+import { pullVehicle } from '@/server/vehicles'
+
+const encoded = (text: string | null) => encodeText(text ?? '')
+
+/** Fetches the vehicle with its axles and stores it under the id that was asked for, and its fleet where that is missing. */
+export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number) {
+  const record = await pullVehicle(vehicleId)
+  if (!record) {
+    void alert('No fleet data for vehicle id')
+    throw new Reported(`The server has no vehicle ${vehicleId}`, true)
+  }
+  const id = String(vehicleId)
+  const failure = { location: 'DownloadAndStoreVehicleDetails_ForVehicleId', description: `Failed to store vehicle ${id}`, code: 201 }
+  const vehicle = {
+    vrm: encoded(record.vrm),
+    fleetid: record.fleetId,
+    companyid: record.companyId,
+    fleetnumber: encoded(record.fleetNumber),
+    make: encoded(record.make),
+    istrailer: flagOf(record.isTrailer),
+    locationid: record.locationId,
+    lastinspected: encoded(record.lastInspected),
+    osvaxleconfig: record.OsvAxleConfig ?? '',
+    // Not every answer names the company; the row then keeps its own.
+    ...(record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }),
+  }
+  const axles = (record.axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
+    vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres,
+  }))
+  await transaction(async tx => {
+    await run(tx.insertInto('cache_vehicledata').values({ id, ...vehicle }).onConflict(row => row.column('id').doUpdateSet(vehicle)), failure)
+    if (!axles.length) return
+    await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failure)
+    await run(tx.insertInto('cache_vehicleaxledata').values(axles), failure)
+  }, database)
+  await CheckIfFleetExists(record.fleetId)
+}

@@ -1,0 +1,43 @@
+import { beforeEach, expect, test } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { ChangeVehicleOnKorvel, UpdateVehicleOsvAxleConfig } from './changes'
+import { DownloadAndStoreVehicleDetails_ForVehicleId as download } from './download'
+
+const path = '/KorvelAPI/GetVehicleDetails'
+const axle = (axleOrder: number, name: string | null) => ({ axleOrder, numTyres: 2, axleType: name && { AxleTypeName: name } })
+const record = { vehicleId: 5, vrm: `O'N 1`, make: null, fleetId: 100, companyId: 3, fleetNumber: 'F1', isTrailer: false, locationId: null, lastInspected: null, OsvAxleConfig: '2S;2D;', axles: [axle(0, 'axle_steer'), axle(1, null)] }
+const vehicle = () => rows('select id, vrm, make, companyname, locationid, lastinspected, osvaxleconfig from cache_vehicledata')
+const axles = () => rows('select vehicleid, axleOrder, axleType, numWheels from cache_vehicleaxledata')
+
+beforeEach(() => useBackOffice())
+
+test('a vehicle is stored with its axles and its fleet, and downloaded again without doubling them', async () => {
+  await answers(path, { ...record, companyName: "Dunley's" }, { ...record, axles: [] })
+  await download(77)
+  await download('77')
+  expect(await vehicle()).toEqual([['77', 'O%27N 1', '', 'Dunley%27s', null, '', '2S;2D;']])
+  expect(await axles()).toEqual([['77', 0, 'axle_steer', 2], ['77', 1, '', 2]])
+  expect((await asked()).map(({ path }) => path.split('/').at(-1))).toEqual(['GetVehicleDetails', 'LoadFleetDetails', 'GetVehicleDetails'])
+})
+
+test('a vehicle without a fleet is done at once; one that the server does not know is told', async () => {
+  await answers(path, { ...record, fleetId: null }, null)
+  await download(5)
+  expect(await vehicle()).toHaveLength(1)
+  await expect(download(6)).rejects.toMatchObject({ shown: true })
+  expect(await vehicle()).toHaveLength(1)
+})
+
+test('changes are kept on the device once the server has taken them', async () => {
+  await rows(`insert into cache_vehicledata (id, osvaxleconfig) values ('10001', '2S;')`)
+  await rows(`insert into jobs (id, hasVehicleChanged) values ('50001', 'true')`)
+  const state = () => rows('select v.osvaxleconfig, hasVehicleChanged from cache_vehicledata v, jobs')
+  for (const path of ['/KorvelAPI/UpdateVehicleOsvAxleConfig', '/TabletAPI/ChangeJobVehicle']) await control('answers', { path, status: 500, times: 1 })
+  await expect(UpdateVehicleOsvAxleConfig(10_001, '2S;2D;')).rejects.toMatchObject({ status: 500 })
+  await expect(ChangeVehicleOnKorvel(50_001, 10_001)).rejects.toMatchObject({ status: 500 })
+  expect(await state()).toEqual([['2S;', 'true']])
+  await UpdateVehicleOsvAxleConfig(10_001, '2S;2D;')
+  await ChangeVehicleOnKorvel(50_001, 10_001)
+  expect(await state()).toEqual([['2S;2D;', 'false']])
+})
