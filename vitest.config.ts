@@ -11,7 +11,7 @@ export default defineConfig({
         test: { name: 'unit', include: ['{src,backoffice}/**/*.test.ts'], setupFiles: ['test/setup.ts'] },
       },
       {
-        test: { name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: ['e2e/server.ts'], testTimeout: 30_000 },
+        test: { name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: ['e2e/build.ts'], testTimeout: 30_000 },
       },
     ],
   },

@@ -40,6 +40,7 @@ const fieldsOf = (entries: Iterable<[string, unknown]>) => {
 }
 
 async function bodyOf(request: Request): Promise<unknown> {
+  if (request.method === 'GET') return null
   const type = request.headers.get('Content-Type') ?? ''
   if (type.includes('form')) return fieldsOf(await request.formData())
   const text = await request.text()

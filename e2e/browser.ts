@@ -1,5 +1,7 @@
 import { chromium as playwright, type Browser, type BrowserContext, type Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, inject } from 'vitest'
+import { preview, type PreviewServer } from 'vite'
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
+import { outDir } from './build'
 import { chromium } from './chromium.js'
 
 export const phone = { width: 390, height: 844 }
@@ -7,14 +9,18 @@ export const tablet = { width: 1024, height: 768 }
 
 let browser: Browser
 let contexts: BrowserContext[] = []
+let server: PreviewServer
 
-export const address = inject('address')
+/** Each file of journeys has the app and its stand-in server to itself. */
+export const address = () => server.resolvedUrls!.local[0]!
 
 /** For a file of journeys. The machine has no camera, but the browser can play one. */
 export const withCamera = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream']
 
 export function useBrowser(...args: string[]) {
   beforeAll(async () => {
+    const port = 4300 + Number(process.env.VITEST_POOL_ID)
+    server = await preview({ mode: 'test', logLevel: 'warn', build: { outDir }, preview: { port } })
     browser = await playwright.launch({ executablePath: chromium()!, args })
   })
   beforeEach(() => control('reset'))
@@ -22,7 +28,10 @@ export function useBrowser(...args: string[]) {
     await Promise.all(contexts.map(context => context.close()))
     contexts = []
   })
-  afterAll(() => browser.close())
+  afterAll(async () => {
+    await browser.close()
+    await server.close()
+  })
 }
 
 /** A new device, with nothing on it yet. */
@@ -36,14 +45,14 @@ export async function device(size = phone): Promise<BrowserContext> {
 /** Opens the app and waits for its first screen, or for what it says instead. */
 export async function openApp(context: BrowserContext): Promise<Page> {
   const page = await context.newPage()
-  await page.goto(address)
+  await page.goto(address())
   await page.waitForSelector('#all.shown, .failure')
   return page
 }
 
 /** One of the stand-in's doors. */
 export async function control(door: 'requests' | 'answers' | 'reset', body?: unknown): Promise<unknown> {
-  const answer = await fetch(`${address}control/${door}`, {
+  const answer = await fetch(`${address()}control/${door}`, {
     method: door === 'requests' ? 'GET' : 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: door === 'requests' ? undefined : JSON.stringify(body ?? null),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { address, device, openApp, phone, sql, tablet, useBrowser } from './browser'
+import { address, control, device, openApp, phone, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -11,7 +11,7 @@ test.each([
   expect(await page.locator('footer').innerText()).toMatch(/^Version: 3\.5\.13\.0\s+UUID: [0-9a-f-]{36}$/)
   expect(await page.evaluate(() => ({ ...localStorage }))).toMatchObject({
     displayMode: mode,
-    connectionstring: `${address}api`,
+    connectionstring: `${address()}api`,
     app_version: '3.5.13.0',
     QAVersion: 'false',
   })
@@ -68,4 +68,20 @@ test('a start that fails tells it once and can be tried again', async () => {
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.waitForSelector('#all.shown')
   expect(await sql(page, `select value from tabletdetails where id = 'databaseversion'`)).toEqual([{ value: '3.5.13.0' }])
+})
+
+test('a name and password are checked by the server, once whatever is tapped', async () => {
+  const page = await openApp(await device())
+  const signIn = async (password: string) => {
+    await page.fill('#input_username', 'sam.hartley')
+    await page.fill('#input_password', password)
+    await page.locator('#button_signin').dblclick()
+  }
+  await signIn('wrong')
+  await page.getByText('Invalid username or password.').waitFor()
+  expect(await page.inputValue('#input_username')).toBe('sam.hartley')
+  expect(await page.inputValue('#input_password')).toBe('')
+  expect(await control('requests')).toHaveLength(1)
+  await signIn('tyres')
+  await page.getByText('Your name and password are right.').waitFor()
 })

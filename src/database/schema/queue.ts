@@ -1,4 +1,5 @@
 import { any, flag, keyed, number, numbered, or, text } from './columns'
+import { workDone } from './workDone'
 
 export const queueTables = {
   uploadqueue: numbered({
@@ -46,21 +47,7 @@ export const queueTables = {
   queue_workitems: numbered({
     id: number, addedtoqueuedate: number, workitemid: number, jobid: text, jobqueueid: number,
     apiid: any, apiparentworkitemid: any, workitemtypeid: number, isparent: flag, parentworkitemid: number,
-    wheelposition: text, swapfromposition: text,
-    tyreremovalreason: number, additionaltyreremovalreasons: text, othertyreremovalreason: text,
-    tyrebrandid: number, tyresizeid: number, tyrepatternid: number,
-    treaddepthouter: number, treaddepthmiddle: number, treaddepthinner: number, pressure: number,
-    barcode: text, casingbarcode: text, casingdestinationid: number,
-    isnew: flag, isremould: flag, hasbeenregrooved: flag, hasrfid: flag, quantity: number,
-    torque: number, torquetag: text, torquewrenchnumber: text, wheelremoved: flag, wheelremovedreason: any,
-    comments: text, cost: number, serialnumber: text, tabletinitiated: flag, completeddate: number,
-    notyreremoved: flag, followupworkrequired: flag, TreadDepth_RegroovedTo: number,
-    ReTorqueTime_Original: text, ReTorqueTime: text, InitialTorqueTime_Original: text, InitialTorqueTime: text,
-    plyrating: number, stockcode: text, strecord: any, otc_ref: any, CreateFollowupWork: or(flag, 'false'),
-    LoadSpeedIndex: text, SpeedRating: text, isObsolete: flag, ExtensionTypeId: number, WmsFitCop: flag, dotCode: text,
-    DamageSize: number, DamageReason: number, TyreCondition: number, TyreServiceable: flag,
-    OriginalWheelPosition: text, PressureAfter: number, workPriority: number, RepairTypeId: number,
-    followUpWorkOption: number, ThirdPartyCasingBarcode: text,
+    ...workDone,
   }),
 
   queue_photos: numbered({
