@@ -40,6 +40,8 @@ export default typescript.config(
       'vue/multi-word-component-names': 'off',
       'vue/html-self-closing': ['warn', { html: { void: 'always' } }],
       'no-undef': 'off',
+      // The browser's own stop the page, and no test sees them: `device/prompts` asks the person.
+      'no-restricted-globals': ['error', 'alert', 'confirm', 'prompt'],
     },
   },
   { files: ['**/*.test.ts'], rules: { 'import-x/no-restricted-paths': 'off' } },

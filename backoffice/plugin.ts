@@ -2,7 +2,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import type { Plugin, PreviewServer, ViteDevServer } from 'vite'
 import { BackOffice, Broken } from './backOffice.ts'
-import { sampleCompany, sampleUser } from './company.ts'
+import { sampleUser } from './company.ts'
+import { sampleCompany } from './endpoints.ts'
 
 const requestOf = (message: IncomingMessage) => {
   const body = message.method === 'POST' ? { body: Readable.toWeb(message), duplex: 'half' } : {}
@@ -29,6 +30,8 @@ export function backOffice(): Plugin {
       }
     }
     server.middlewares.use((message: IncomingMessage, answer: ServerResponse, next: () => void) => {
+      // A browser sends a request again when a connection breaks that it had used before.
+      answer.setHeader('Connection', 'close')
       if (/^\/(api|control)\//.test(message.url ?? '')) void reply(message, answer)
       else next()
     })

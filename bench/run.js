@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { chromium as playwright } from 'playwright-core'
 import { build, preview } from 'vite'
 import { chromium } from '../e2e/chromium.js'
@@ -6,10 +9,13 @@ process.env.SAMPLE_VEHICLES = '100000'
 const outDir = 'dist-test/bench'
 await build({ mode: 'bench', logLevel: 'warn', build: { outDir, rolldownOptions: { input: 'bench/index.html' } } })
 const server = await preview({ logLevel: 'warn', build: { outDir }, preview: { port: 4274 } })
-const browser = await playwright.launch({ executablePath: chromium() ?? undefined })
+// A private window keeps its files in memory, far slower than a device's disk.
+const profile = mkdtempSync(join(tmpdir(), 'brenlow-bench-'))
+const browser = await playwright.launchPersistentContext(profile, { executablePath: chromium() ?? undefined })
 const page = await browser.newPage()
 await page.goto(`${server.resolvedUrls?.local[0]}bench/`)
 await page.waitForFunction(() => window.bench)
 console.table(await page.evaluate(() => window.bench('sam.hartley', 'tyres')))
 await browser.close()
 await server.close()
+rmSync(profile, { recursive: true })

@@ -1,11 +1,14 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encode } from 'uqr'
-import { describe, expect, test } from 'vitest'
+import { afterAll, describe, expect, test } from 'vitest'
 import { device, openApp, useBrowser, withCamera } from './browser'
 
 const code = 'VEH:VN12ABC'
+
+const folder = mkdtempSync(join(tmpdir(), 'brenlow-'))
+afterAll(() => rmSync(folder, { recursive: true }))
 
 /** A film of one picture: the code in black on white. */
 function filmOfCode(): string {
@@ -17,7 +20,7 @@ function filmOfCode(): string {
     for (let y = 0; dark && y < dot; y++) light.fill(16, (top + row * dot + y) * width + left + column * dot, (top + row * dot + y) * width + left + (column + 1) * dot)
   }))
   const frame = Buffer.concat([Buffer.from('FRAME\n'), light, Buffer.alloc((width * height) / 2, 128)])
-  const file = join(mkdtempSync(join(tmpdir(), 'brenlow-')), 'code.y4m')
+  const file = join(folder, 'code.y4m')
   writeFileSync(file, Buffer.concat([Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\n`), frame, frame]))
   return file
 }

@@ -85,3 +85,40 @@ test('a name and password are checked by the server, once whatever is tapped', a
   await signIn('tyres')
   await page.getByText('Your name and password are right.').waitFor()
 })
+
+test('a page that is left in the middle of a write loses only that write', async () => {
+  const page = await openApp(await device())
+  await sql(page, `insert into jobs (id) values ('kept')`)
+  for (let again = 0; again < 3; again++) {
+    // A small cache has the unfinished rows written to the file.
+    await sql(page, 'pragma cache_size = 10')
+    await sql(page, 'begin')
+    await sql(page, `update jobs set fitternotes = 'half'`)
+    await sql(page, `insert into photos (image) with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) select hex(randomblob(2000)) from n`)
+    await page.reload()
+    await page.waitForSelector('#all.shown')
+    expect(await sql(page, 'pragma integrity_check')).toEqual([{ integrity_check: 'ok' }])
+    expect(await sql(page, 'select id, fitternotes, (select count(*) from photos) photos from jobs')).toEqual([{ id: 'kept', fitternotes: null, photos: 0 }])
+  }
+})
+
+test('a database that could not be started can be tried again', async () => {
+  const context = await device()
+  await context.route('**/*.wasm', route => route.abort(), { times: 1 })
+  const page = await openApp(context)
+  await page.getByText('This screen could not be opened.').waitFor()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.waitForSelector('#all.shown')
+})
+
+test('the second of two quick taps does not answer the next question', async () => {
+  const page = await openApp(await device())
+  await sql(page, `update tabletdetails set value = '2.9.9.0' where id = 'databaseversion'`)
+  await sql(page, `create trigger refuse before update on tabletdetails begin select raise(abort, 'no'); end`)
+  await sql(page, 'drop table log')
+  await page.reload()
+  const ok = page.getByRole('button', { name: 'OK' })
+  await ok.dblclick({ delay: 20 })
+  await page.waitForTimeout(300)
+  expect(await ok.count()).toBe(1)
+})

@@ -11,7 +11,7 @@ const words = ['Haul', 'Drive', 'Steer', 'Trail', 'Winter', 'Site', 'City', 'Reg
 
 export const brands = brandNames.map((name, place) => ({ id: place + 1, name }))
 
-export const patterns = brands.flatMap(({ id: brand }) =>
+const madePatterns = brands.flatMap(({ id: brand }) =>
   times(110, place => {
     const name = `${chance.of(words)} ${chance.of(words)} ${chance.below(900) + 100}`
     return {
@@ -22,6 +22,13 @@ export const patterns = brands.flatMap(({ id: brand }) =>
     }
   }))
 
+/** The first two are offered with every brand. */
+export const patterns = [
+  { id: -1, pattern: 'Unknown', pattern_Short: null, tireBrandId: null },
+  { id: 0, pattern: 'Not listed', pattern_Short: null, tireBrandId: 0 },
+  ...madePatterns,
+]
+
 export const sizes = [17.5, 19.5, 22.5, 24, 24.5].flatMap((rim, r) =>
   [205, 215, 225, 235, 245, 255, 265, 275, 285, 295, 305, 315, 355, 385, 425, 445].flatMap((width, w) =>
     [45, 55, 60, 65, 70, 75, 80].map((profile, p) => ({
@@ -31,7 +38,7 @@ export const sizes = [17.5, 19.5, 22.5, 24, 24.5].flatMap((rim, r) =>
     }))))
 
 /** Each pattern is made in a few sizes. */
-export const products = patterns.flatMap(({ id: p, tireBrandId: b }, place) =>
+export const products = madePatterns.flatMap(({ id: p, tireBrandId: b }, place) =>
   times(4, again => {
     const s = chance.of(sizes).id
     return {

@@ -1,67 +1,89 @@
 import { Chance, times } from './chance.ts'
-import { locations } from './fleets.ts'
+import { fleets, locations } from './fleets.ts'
 import type { SampleVehicle } from './vehicles.ts'
+import { inspectedWheels, orderedWork, type WorkItem } from './work.ts'
 
 const none = '0001-01-01T00:00:00'
+const statuses: Record<number, string> = { 1: 'Allocated', 4: 'Accepted', 6: 'Rejected', 9: 'Paused', 13: 'Completed', 15: 'Cancelled' }
 
-const workItem = (jobId: number, place: number, over: object) => ({
-  WorkItemId: jobId * 100 + place, ParentWorkItemId: 0, WorkItemTypeId: 1, JobId: jobId, WheelPosition: '', IsParent: true,
-  SwapFromPosition: null, TyreRemovalReason: null, AdditionalTyreRemovalReasons: null, OtherTyreRemovalReason: null,
-  TyreBrandId: -1, TyrePatternId: -1, TyreSizeId: -1, IsNew: false, IsRemould: false, Barcode: null,
-  TreadDepth_Outer: null, TreadDepth_Middle: null, TreadDepth_Inner: null, TreadDepth_RegroovedTo: null, Pressure: 0, TorquedTo: 0,
-  Quantity: 0, SerialNumber: null, CasingBarcode: null, CasingDestinationId: 0, Comments: null, WheelRemoved: false,
-  NoTyreRemoved: false, CompletedDate: null, TabletInitiated: false, DotCode: null, LoadSpeedIndex: null, SpeedRating: null,
-  OtcReference: null, ...over,
+export const statusOf = (jobStatusId: number) => ({ jobStatusId, jobStatus_Display: statuses[jobStatusId] ?? 'In Progress' })
+
+const yardOf = ({ LocationId }: SampleVehicle) => locations.find(({ FleetLocationId }) => FleetLocationId === LocationId)
+
+/** A job of which only the kind, the fleet and the vehicle are known. */
+export const plainJob = (jobId: number, jobTypeId: number, jobStatusId: number, fleetId: number, vehicle?: SampleVehicle) => ({
+  jobId,
+  companyJobId: jobId - 49_000,
+  jobTypeId,
+  ...statusOf(jobStatusId),
+  fleetId,
+  fleetName: fleets.find(({ FleetId }) => FleetId === fleetId)?.FleetName ?? '',
+  vehicleId: vehicle?.VehicleId ?? 0,
+  vehicleVRM: vehicle?.RegistrationNumber ?? '',
+  recordedDistanceCovered: null as number | null,
+  mileageNotAvailable: false,
+  location: '',
+  driverName: null as string | null,
+  signature_DriverName: null,
+  driverTelephone: null as string | null,
+  scheduledDate: null as string | null,
+  vehicleAvailableStart: null as string | null,
+  vehicleAvailableEnd: null as string | null,
+  lastModifiedDate: none,
+  startedDate: none,
+  TabletInitiatedJob: false,
+  rates_DayRate: false, rates_NightRate: false, rates_AdminFree: false, rates_SiteCharge: false,
+  orderNumber: null as string | null,
+  thirdPartyReference: null,
+  signature_FitterName: null, signatureImage_Fitter: null, signatureImage_Driver: null, signature_DriverNotAvailable: false,
+  signature_CustomerRole: null, signature_Timestamp: none, certifiedGoods: false,
+  additionalDetails: null as string | null,
+  InspectionLocationId: -1,
+  referralParentJobId: 0,
+  externalJobId: null as string | null,
+  TyreReport: false,
+  torqueTagNumber: null, torqueWrenchNumber: null,
+  workItemList: [] as WorkItem[],
 })
 
-/** A breakdown has the work that the control room was told of; the others start empty. */
-const workOf = (jobId: number, jobTypeId: number) =>
-  jobTypeId === 1
-    ? [
-        workItem(jobId, 1, { WheelPosition: 'A1', TyreBrandId: 1, TyrePatternId: 1000, TyreSizeId: 1001, IsNew: true, Comments: "Driver's side front" }),
-        workItem(jobId, 2, { WheelPosition: 'A1', ParentWorkItemId: jobId * 100 + 1, WorkItemTypeId: 2, IsParent: false, TyreRemovalReason: 'Puncture' }),
-      ]
-    : []
+export type SampleJob = ReturnType<typeof plainJob>
 
-/** Jobs of every type in every state that the server keeps. */
-export function sampleJobs(vehicles: readonly SampleVehicle[]) {
+/** Jobs of every type in every state that the server keeps, each where its vehicle stands. */
+export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
   const chance = new Chance(53)
+  const atHome = vehicles.filter(vehicle => vehicle.FleetId && vehicle.OsvAxleConfig && yardOf(vehicle)?.FleetId === vehicle.FleetId)
   return times(72, place => {
     const jobId = 50_001 + place
     const jobTypeId = (place % 6) + 1
     const jobStatusId = [1, 4, 9, 1, 13, 15][Math.floor(place / 6) % 6]!
-    const vehicle = vehicles[place * 13 % vehicles.length]!
-    const location = locations[place % locations.length]!
+    const started = jobStatusId === 9 || jobStatusId === 13
+    const supply = jobTypeId === 3
     const audit = jobTypeId === 4
+    // It belongs to the audit before it.
+    const inspection = jobTypeId === 5
+    const vehicle = atHome[(inspection ? place - 1 : place) * 13 % atHome.length]!
+    const yard = yardOf(vehicle)!
+    const day = `2026-12-${chance.below(8) + 20}`
+    const window = chance.in(0.4)
     return {
-      jobId, companyJobId: 900 + place, jobTypeId, jobStatusId,
-      fleetId: vehicle.FleetId ?? 100,
-      vehicleId: audit ? 0 : vehicle.VehicleId,
-      vehicleVRM: audit ? '' : vehicle.RegistrationNumber,
+      ...plainJob(jobId, jobTypeId, jobStatusId, vehicle.FleetId!, supply || audit ? undefined : vehicle),
       recordedDistanceCovered: chance.in(0.5) ? chance.below(800_000) : null,
-      mileageNotAvailable: false,
-      location: `${location.LocationName}, ${location.City}`,
+      location: `${yard.LocationName}, ${yard.City}`,
       driverName: chance.of(['Ann Birch', "Pat O'Keefe", 'Lee Marsh', null]),
-      signature_DriverName: null,
       driverTelephone: '01632 960777',
-      scheduledDate: `2026-12-${String(chance.below(8) + 20)}T${String(chance.below(9) + 8).padStart(2, '0')}:30:00`,
+      scheduledDate: `${day}T${String(chance.below(9) + 8).padStart(2, '0')}:30:00`,
+      vehicleAvailableStart: window ? `${day}T07:00:00` : null,
+      vehicleAvailableEnd: window ? `${day}T18:30:00` : null,
       lastModifiedDate: '2026-12-20T07:45:00',
-      startedDate: jobStatusId === 9 ? '2026-12-20T08:15:00' : none,
-      TabletInitiatedJob: false,
-      rates_DayRate: true, rates_NightRate: false, rates_AdminFree: false, rates_SiteCharge: false,
+      startedDate: started ? '2026-12-20T08:15:00' : none,
+      rates_DayRate: true,
       orderNumber: chance.in(0.6) ? `PO-${4000 + place}` : null,
-      thirdPartyReference: null,
-      signature_FitterName: null, signatureImage_Fitter: null, signatureImage_Driver: null, signature_DriverNotAvailable: false,
-      signature_CustomerRole: null, signature_Timestamp: none, certifiedGoods: false,
-      additionalDetails: chance.of(['Flat tyre, driver waiting.\nCall on arrival.', 'Fit two "Haul" on the drive axle', 'Yard check']),
-      InspectionLocationId: audit || jobTypeId === 5 ? location.FleetLocationId : -1,
-      referralParentJobId: jobTypeId === 5 ? jobId - 1 : 0,
-      externalJobId: null,
+      additionalDetails: chance.of(['Flat tyre, driver waiting.\r\nCall on arrival.', 'Fit two "Haul" on the drive axle', 'Yard check']),
+      InspectionLocationId: audit || inspection ? yard.FleetLocationId : -1,
+      referralParentJobId: inspection ? jobId - 1 : 0,
+      externalJobId: place % 7 === 0 ? `EX/${7100 + place}` : null,
       TyreReport: place % 8 === 1,
-      torqueTagNumber: null, torqueWrenchNumber: null,
-      workItemList: workOf(jobId, jobTypeId),
+      workItemList: inspection && started ? inspectedWheels(jobId, vehicle, place < 36) : orderedWork(jobId, jobTypeId),
     }
   })
 }
-
-export type SampleJob = ReturnType<typeof sampleJobs>[number]

@@ -73,29 +73,58 @@ export const followUpOptions = named('KorvelFollowUpWorkOptionId', 'Name', ['Rep
 export const statusReasons = ([[23, 'Traffic'], [23, "Previous job's delay"], [23, 'Weather'], [24, 'Waiting for vehicle'], [25, 'Extra work found'], [25, 'Seized nuts']] as const)
   .map(([AssociatedStatusTypeId, ReasonName], place) => ({ ReasonId: place + 1, ReasonName, AssociatedStatusTypeId }))
 
-const fields = [
-  'Barcode', 'Brand', 'NewOrRemould', 'Pattern', 'Pressure', 'Regrooved', 'SerialNumber', 'Size', 'ThirtyMinReTorque',
-  'TorqueTagNumber', 'TorqueWrenchNumber', 'TorquedTo', 'TreadDepthInner', 'TreadDepthMiddle', 'TreadDepthOuter', 'WheelRemoved',
-  'DamageSize', 'DamageReason', 'TyreCondition', 'TyreServiceable', 'Load', 'Speed', 'DotNo', 'PlyRating', 'PressureAfter', 'RepairType',
-]
-export const vehicleTypes = ['Truck', 'Agricultural', 'Plant', 'Van'].map((VehicleTypeName, place) => ({
-  VehicleTypeId: place + 1,
+/** What each type of vehicle asks of a wheel position: 0 must be given, 1 may be, 2 is not shown. */
+const fieldRules = {
+  // Truck, Van, Agricultural, Trailer, Plant
+  Barcode: [1, 2, 2, 1, 2],
+  Brand: [0, 0, 0, 0, 0],
+  NewOrRemould: [0, 1, 1, 0, 1],
+  Pattern: [0, 2, 1, 0, 1],
+  Pressure: [1, 1, 1, 1, 1],
+  Regrooved: [1, 2, 2, 1, 2],
+  SerialNumber: [0, 2, 1, 0, 1],
+  Size: [0, 0, 0, 0, 0],
+  ThirtyMinReTorque: [0, 2, 2, 0, 2],
+  TorqueTagNumber: [1, 2, 2, 1, 2],
+  TorqueWrenchNumber: [1, 1, 2, 1, 1],
+  TorquedTo: [0, 0, 1, 0, 1],
+  TreadDepthInner: [1, 2, 1, 1, 1],
+  TreadDepthMiddle: [0, 0, 0, 0, 0],
+  TreadDepthOuter: [1, 2, 1, 1, 1],
+  WheelRemoved: [0, 0, 1, 0, 1],
+  DamageSize: [0, 1, 1, 0, 1],
+  DamageReason: [0, 1, 1, 0, 1],
+  TyreCondition: [1, 2, 1, 1, 0],
+  TyreServiceable: [1, 1, 1, 1, 0],
+  Load: [0, 0, 1, 0, 2],
+  Speed: [0, 0, 1, 0, 2],
+  DotNo: [1, 1, 2, 1, 2],
+  PlyRating: [2, 2, 1, 2, 0],
+  PressureAfter: [1, 1, 1, 1, 1],
+  RepairType: [0, 0, 1, 0, 1],
+}
+export const vehicleTypes = ([[1, 'Truck'], [2, 'Van'], [3, 'Agricultural'], [4, 'Trailer'], [5, 'Plant']] as const).map(([VehicleTypeId, VehicleTypeName], place) => ({
+  VehicleTypeId,
   VehicleTypeName,
-  ...Object.fromEntries(fields.map((field, index) => [field, place === 0 ? index % 2 : (index + place) % 3])),
+  ...Object.fromEntries(Object.entries(fieldRules).map(([field, rules]) => [field, rules[place]])),
 }))
 
+const Text = 0
+const YesOrNo = 2
+const Mileage = 3
 export const vehicleCheckQuestions = ([
-  [true, false, 'Are the lights working?', false, 1], [true, false, 'Is the compressor secure?', true, 1], [true, true, 'Mileage', false, 4],
-  [false, true, 'Has the van been cleaned?', false, 1], [false, true, 'Is anything damaged?', true, 2],
+  [true, false, 'Are the lights working?', false, YesOrNo], [true, false, 'Is the compressor secure?', true, YesOrNo],
+  [true, true, 'Mileage', false, Mileage], [false, true, 'Has the van been cleaned?', false, YesOrNo],
+  [false, true, 'Is anything damaged?', true, YesOrNo], [false, true, "What does the van's kit lack?", false, Text],
 ] as const).map(([Question_IsStart, Question_IsEnd, QuestionText, RequiresImage, QuestionType], place) => ({
   KorvelQuestionId: place + 1, QuestionText, Question_IsStart, Question_IsEnd, QuestionOrder: place + 1, RequiresImage, QuestionType,
 }))
 
 export const riskQuestions = ([
-  [1, null, 'Is the vehicle in a safe place?'], [1, null, 'Is the ground firm?'], [1, 2, 'Has a load board been used?'],
-  [1, null, "Is the driver's key held?"], [2, null, 'Passing traffic'], [2, null, 'Raised vehicle'],
-] as const).map(([Type, ParentQuestionId, Content], place) => ({
-  RiskAssessmentQuestionId: place + 1, Content, Type, IsMandatory: ParentQuestionId === null, IsYesValid: true, IsNoValid: place > 1, ParentQuestionId,
+  [1, null, false, 'Is the vehicle in a safe place?'], [1, null, true, 'Is the ground soft?'], [1, 2, false, 'Is a load board in use?'],
+  [1, null, true, "Is the driver's key held?"], [2, null, true, 'Passing traffic'], [2, null, true, 'Raised vehicle'],
+] as const).map(([Type, ParentQuestionId, IsNoValid, Content], place) => ({
+  RiskAssessmentQuestionId: place + 1, Content, Type, IsMandatory: true, IsYesValid: true, IsNoValid, ParentQuestionId,
 }))
 export const riskQuestionJobTypes = [1, 2, 5].flatMap(JobTypeId =>
   riskQuestions.map(({ RiskAssessmentQuestionId }) => ({ RiskAssessmentQuestionId, JobTypeId })))

@@ -1,8 +1,8 @@
 import { Chance, times } from './chance.ts'
-import { companies, fleets, locations } from './fleets.ts'
+import { companies, fleets, locations, ownCompany } from './fleets.ts'
 
 const makes = ['Norvane', 'Castell', 'Brammer', 'Otterline', 'Strand', 'Hulme']
-const layouts = ['2S;2D;', '2S;4D;', '2S;4D;4D;', '2S;2S;4D;4D;', '2S;4D;2L;', null]
+const layouts = ['2S;2D;', '2S;4D;', '2S;4D;4D;', '2S;2S;4D;4D;', '2S;4D;2L;']
 const trailers = ['4T;4T;', '2T;2T;2T;', '4T;4T;4T;']
 const axleTypes: Record<string, string> = { S: 'axle_steer', D: 'axle_drive', T: 'axle_trailer', F: 'axle_free_rolling' }
 
@@ -19,23 +19,44 @@ export const axlesOf = (vehicleId: number, layout: string | null) =>
     vehicleId,
   }))
 
+/** The wheels of a layout by name, such as A1. */
+export const wheelsOf = (layout: string) =>
+  axlesOf(0, layout).flatMap(({ axleOrder, numTyres }) => times(numTyres, wheel => `${letter(axleOrder)}${wheel + 1}`))
+
+/** A layout that has these wheels. */
+export function layoutWith(wheels: string) {
+  const axles = [2]
+  for (const [, axle, wheel] of wheels.matchAll(/\b([A-Z])([1-8])\b/g)) {
+    const place = axle!.charCodeAt(0) - 65
+    axles[place] = Math.max(axles[place] ?? 2, Number(wheel) + Number(wheel) % 2)
+  }
+  return Array.from(axles, (tyres = 2, place) => `${tyres}${place ? 'D' : 'S'};`).join('')
+}
+
+/** Whose the vehicles of a fleet are. */
+export function ownerOf(fleetId: number) {
+  const CompanyId = fleets.find(({ FleetId }) => FleetId === fleetId)?.CompanyId ?? ownCompany.CompanyId
+  return { CompanyId, CompanyName: companies.find(({ companyId }) => companyId === CompanyId)!.companyName }
+}
+
 /** As the chunks list them; the server's other answers are made from these. */
 export function sampleVehicles(count: number) {
   const chance = new Chance(37)
   return times(count, place => {
-    const fleet = fleets[place % fleets.length]!
+    const { FleetId } = fleets[place % fleets.length]!
+    // Most stand in one of the two yards of their fleet, some are guests of the next one.
+    const yard = (place % fleets.length) * 2 + (place % 11 === 10 ? 2 : Math.floor(place / fleets.length) % 2)
     const IsTrailer = chance.in(0.25)
     return {
       VehicleId: 10_000 + place,
       RegistrationNumber: registration(place),
       Make: chance.of(makes),
-      FleetId: place % 200 === 199 ? null : fleet.FleetId,
-      CompanyId: fleet.CompanyId,
-      CompanyName: companies.find(({ companyId }) => companyId === fleet.CompanyId)!.companyName,
+      FleetId: place % 200 === 199 ? null : FleetId,
+      ...ownerOf(FleetId),
       FleetNumber: chance.in(0.8) ? `F${place + 1}` : null,
       IsTrailer,
-      OsvAxleConfig: chance.of(IsTrailer ? trailers : layouts),
-      LocationId: locations[(place % fleets.length) * 2 + (place % 2)]!.FleetLocationId,
+      OsvAxleConfig: place % 12 === 11 ? null : chance.of(IsTrailer ? trailers : layouts),
+      LocationId: place % 17 === 16 ? null : locations[yard % locations.length]!.FleetLocationId,
       LastInspectedDate: chance.in(0.7) ? `2026-0${chance.below(9) + 1}-1${chance.below(9)}T10:00:00` : null,
     }
   })

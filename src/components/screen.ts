@@ -1,13 +1,14 @@
 import { inject, onMounted, onScopeDispose, provide, reactive, shallowRef, type InjectionKey, type ShallowRef } from 'vue'
 import { onBackButton } from '@/device/backButton'
 import { openPage, type ScreenName } from '@/device/page'
-import { alert as tell, ask } from '@/device/prompts'
+import { alert as tell, ask, leavePrompt } from '@/device/prompts'
 import { session, type SessionKey } from '@/device/stores'
+import { isOpen } from '@/database/connection'
 import { CreateLogEntry, Reported } from '@/database/log'
 import { SignedOut } from '@/server/failures'
 import { WaitForDatabaseUpdateToFinish } from '@/upload/databaseUpdate'
-import { english } from './shellTexts'
-import { useTexts } from './texts'
+import { shellTexts } from './shellTexts'
+import { UpdateLanguage, useTexts } from './texts'
 
 /** A step of a screen that is no longer shown. */
 export class ScreenLeft extends Error {}
@@ -22,9 +23,13 @@ export interface Screen {
   readonly busy: ShallowRef<boolean>
   /** The buttons that a rule of the screen has disabled, by id. */
   readonly disabled: Set<string>
-  readonly back: ShallowRef<(() => Promise<void>) | null>
+  /** Where the screen can be left by Back, how. */
+  readonly back: ShallowRef<(() => Promise<unknown>) | null>
   readonly begin: () => Promise<void>
-  /** What a tap runs. It settles: the person is told once of what failed, and a second tap meanwhile does nothing. */
+  /**
+   * What a tap runs; buttons do it by themselves. It settles: the person is told once of what failed, and a second tap
+   * meanwhile does nothing.
+   */
   readonly action: <Values extends unknown[]>(work: (...values: Values) => Promise<unknown>) => (...values: Values) => Promise<void>
   /** Runs until the screen is left; a run that takes longer is not overtaken by the next. */
   readonly every: (milliseconds: number, work: () => Promise<unknown>) => void
@@ -44,26 +49,29 @@ export const currentScreen = () => inject(key)!
 
 const isOver = (error: unknown) => error instanceof ScreenLeft || error instanceof SignedOut
 
-/** The start runs when the screen opens; until it is done the content is hidden. */
-export function useScreen(name: ScreenName, start: () => Promise<unknown>): Screen {
-  const texts = useTexts('app', english)
-  const timers: ReturnType<typeof setInterval>[] = []
+/**
+ * The start runs when the screen opens, in the chosen language; until it is done the content is hidden. Log entries know
+ * the screen by its page name.
+ */
+export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageName: string = name): Screen {
+  const texts = useTexts(shellTexts)
+  let timers: ReturnType<typeof setInterval>[] = []
   let left = false
 
   function here() {
     if (left) throw new ScreenLeft()
   }
 
-  function log(location: string, error: unknown) {
-    if (error instanceof Reported) return
-    const { message, stack } = error as Error
-    void CreateLogEntry({ file: name, location, description: message, details: stack, code: 100 })
+  function stopTimers() {
+    timers.forEach(clearInterval)
+    timers = []
   }
 
-  async function report(error: unknown) {
-    if (left || isOver(error)) return
-    log('action', error)
-    if (!(error instanceof Reported && error.shown)) await tell(texts.value.failed)
+  /** Logs what nobody has told yet. */
+  function log(location: string, error: unknown) {
+    if (error instanceof Reported || isOver(error)) return
+    const { message, stack } = error as Error
+    void CreateLogEntry({ file: name, location, description: message, details: stack, code: 100 })
   }
 
   const screen: Screen = {
@@ -75,15 +83,17 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>): Scre
     back: shallowRef(null),
 
     async begin() {
+      stopTimers()
       screen.state.value = 'starting'
       try {
-        session.set('currentPage', name)
+        session.set('currentPage', pageName)
+        if (isOpen()) await UpdateLanguage()
         await start()
         here()
         screen.state.value = 'shown'
       } catch (error) {
-        if (left || isOver(error)) return
         log('start', error)
+        if (left || isOver(error)) return
         screen.failure.value = error
         screen.state.value = 'failed'
       }
@@ -95,19 +105,26 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>): Scre
       try {
         await work(...values)
       } catch (error) {
-        await report(error)
+        log('action', error)
+        if (!left && !isOver(error) && !(error instanceof Reported && error.shown)) await tell(texts.value.failed)
       } finally {
         screen.busy.value = false
       }
     },
 
     every(milliseconds, work) {
+      here()
       let running = false
       const tick = async () => {
         if (running) return
         running = true
-        await work().catch(error => isOver(error) || log('timer', error))
-        running = false
+        try {
+          await work()
+        } catch (error) {
+          log('timer', error)
+        } finally {
+          running = false
+        }
       }
       timers.push(setInterval(() => void tick(), milliseconds))
     },
@@ -145,11 +162,13 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>): Scre
     DisableOnScreenButtons: () => screen.buttons.forEach(id => screen.disabled.add(id)),
   }
 
-  onBackButton(() => void screen.back.value?.())
+  onBackButton(() => {
+    if (!leavePrompt() && screen.back.value) void screen.action(screen.back.value)()
+  })
   onMounted(screen.begin)
   onScopeDispose(() => {
     left = true
-    timers.forEach(clearInterval)
+    stopTimers()
   })
   provide(key, screen)
   return screen

@@ -2,10 +2,9 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
-import { english as signIn } from '@/screens/index/texts'
 import { UpdateTabletSetting } from '@/database/settings'
-import { english as shell } from './shellTexts'
-import { parseLanguageFile, UpdateLanguage, useTexts } from './texts'
+import { shellTexts } from './shellTexts'
+import { parseLanguageFile, UpdateLanguage, useTexts, type ScreenTexts } from './texts'
 
 const languages = ['french', 'german', 'italian', 'spanish', 'swedish']
 const fileOf = (language: string) => readFileSync(`public/lang/${language}.xml`, 'utf8')
@@ -17,11 +16,12 @@ beforeEach(async () => {
   await UpdateLanguage()
 })
 
-const asked = { app: shell, index: signIn }
+const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/*/texts.ts', { eager: true })
+const asked = [shellTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
 
 test.each(languages)('%s has every text that a screen asks for', language => {
   const sections = parseLanguageFile(fileOf(language))
-  for (const [section, english] of Object.entries(asked)) {
+  for (const { section, english } of asked) {
     expect(Object.keys(english).filter(key => !sections[section]?.[key])).toEqual([])
   }
   expect(JSON.parse(sections.datatable_jobs!.text!)).toHaveProperty('sZeroRecords')
@@ -37,7 +37,7 @@ test('the form of the files: byte-order mark, comments, one level of groups, mar
 })
 
 test('the chosen language is laid over the English key by key, from the next start on', async () => {
-  const texts = useTexts('index', { button_signin: 'Sign In', unheard: 'Stays' })
+  const texts = useTexts({ section: 'index', english: { button_signin: 'Sign In', unheard: 'Stays' } })
   await UpdateTabletSetting('language', 'french')
   expect(texts.value.button_signin).toBe('Sign In')
   await UpdateLanguage()
@@ -51,6 +51,6 @@ test('a file that can not be read leaves the English and an entry in the log', a
   answer = () => new Response('', { status: 404 })
   await UpdateTabletSetting('language', 'german')
   await UpdateLanguage()
-  expect(useTexts('index', { button_signin: 'Sign In' }).value.button_signin).toBe('Sign In')
+  expect(useTexts({ section: 'index', english: { button_signin: 'Sign In' } }).value.button_signin).toBe('Sign In')
   expect(await rows('select description from log')).toEqual([['Failed to read the german texts']])
 })

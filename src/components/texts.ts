@@ -4,6 +4,12 @@ import { GetTabletSetting } from '@/database/settings'
 
 type Texts = Record<string, string>
 
+/** A screen's own texts, keyed as in the section of the language files. */
+export interface ScreenTexts<Key extends string = string> {
+  section: string
+  english: Record<Key, string>
+}
+
 const files = {
   french: 'lang/french.xml',
   german: 'lang/german.xml',
@@ -61,8 +67,8 @@ export async function UpdateLanguage() {
 }
 
 /** The English texts with those of the chosen language laid over them, key by key. */
-export const useTexts = <English extends Texts>(section: string, english: English): ComputedRef<Record<keyof English, string>> =>
+export const useTexts = <Key extends string>({ section, english }: ScreenTexts<Key>): ComputedRef<Record<Key, string>> =>
   computed(() => {
     const texts = translated.value[section] ?? {}
-    return Object.fromEntries(Object.entries(english).map(([key, text]) => [key, texts[key] ?? text])) as Record<keyof English, string>
+    return Object.fromEntries(Object.entries<string>(english).map(([key, text]) => [key, texts[key] ?? text])) as Record<Key, string>
   })

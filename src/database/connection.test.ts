@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { database, transaction } from './connection'
@@ -22,6 +22,31 @@ test('statements and transactions take turns, and a failed transaction leaves no
   await expect(slow).rejects.toThrow('Changed my mind')
   await Promise.all([outside, next])
   expect(await rows('select id from jobs order by id')).toEqual([['c'], ['d']])
+})
+
+test('a joined transaction is undone alone when its caller goes on', async () => {
+  await transaction(async tx => {
+    await tx.insertInto('jobs').values({ id: 'a' }).execute()
+    const joined = transaction(async inner => {
+      await inner.insertInto('jobs').values({ id: 'b' }).execute()
+      throw new Error('No')
+    }, tx)
+    await joined.catch(() => {})
+  })
+  expect(await rows('select id from jobs')).toEqual([['a']])
+})
+
+test('what waits inside a transaction for its end is given up, and the next goes on', async () => {
+  vi.useFakeTimers()
+  const stuck = transaction(async tx => {
+    await tx.insertInto('jobs').values({ id: 'a' }).execute()
+    await database.selectFrom('photos').selectAll().execute()
+  })
+  const failed = expect(stuck).rejects.toThrow(/Waited too long: select .*"photos"\nbehind: the transaction that last ran insert/)
+  await vi.advanceTimersByTimeAsync(4000)
+  vi.useRealTimers()
+  await failed
+  expect(await rows('select id from jobs')).toEqual([])
 })
 
 test('a failed statement is logged and rejects, inside a transaction too', async () => {

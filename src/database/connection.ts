@@ -1,5 +1,5 @@
 import {
-  Kysely, SqliteAdapter, SqliteIntrospector, SqliteQueryCompiler,
+  Kysely, sql, SqliteAdapter, SqliteIntrospector, SqliteQueryCompiler,
   type CompiledQuery, type DatabaseConnection, type QueryResult,
 } from 'kysely'
 import type { Engine } from './engine'
@@ -35,8 +35,9 @@ class Connection implements DatabaseConnection {
 
   async executeQuery<Row>({ sql, parameters }: CompiledQuery): Promise<QueryResult<Row>> {
     this.latest = sql
-    const endTurn = this.endTurn ? null : await turns.take(sql)
+    let endTurn: (() => void) | undefined
     try {
+      if (!this.endTurn) endTurn = await turns.take(sql)
       if (!engine) throw new Error('The database is not open')
       const { rows, changes, insertId } = await engine.run(sql, parameters)
       return { rows: rows as Row[], numAffectedRows: BigInt(changes), insertId: BigInt(insertId) }
@@ -102,6 +103,20 @@ export const database: Queries = new Kysely<Schema>({
   },
 })
 
-/** Runs the work in one transaction, or joins the one given. It is committed, or rolled back, before this settles. */
-export const transaction = <T>(work: (tx: Queries) => Promise<T>, on: Queries = database): Promise<T> =>
-  on.isTransaction ? work(on) : on.transaction().execute(work)
+/**
+ * Runs the work in one transaction: all of it is committed, or undone, before this settles. Given a transaction it joins
+ * that, and a failure undoes the work alone.
+ */
+export async function transaction<T>(work: (tx: Queries) => Promise<T>, on: Queries = database): Promise<T> {
+  if (!on.isTransaction) return on.transaction().execute(work)
+  await sql`savepoint joined`.execute(on)
+  try {
+    const result = await work(on)
+    await sql`release joined`.execute(on)
+    return result
+  } catch (error) {
+    await sql`rollback to joined`.execute(on)
+    await sql`release joined`.execute(on)
+    throw error
+  }
+}

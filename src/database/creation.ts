@@ -17,6 +17,16 @@ async function CreateDatabaseTable(name: TableName, on: Queries) {
   }
 }
 
+async function initialiseDating(on: Queries) {
+  try {
+    await addDatingRows(on)
+  } catch (error) {
+    const description = "Failed to initialise 'cache_lastupdated' table"
+    console.log(error, description)
+    throw new Reported(description, false, error)
+  }
+}
+
 const createGroup = (group: object, andThen?: (tx: Queries) => Promise<void>) =>
   transaction(async tx => {
     for (const name of Object.keys(group) as TableName[]) await CreateDatabaseTable(name, tx)
@@ -26,7 +36,7 @@ const createGroup = (group: object, andThen?: (tx: Queries) => Promise<void>) =>
 /** Can run again over a creation that was cut short, or over tables that lack columns. */
 export async function SetupDatabase() {
   const [dating, ...others] = groups
-  await createGroup(dating, addDatingRows)
+  await createGroup(dating, initialiseDating)
   await UpdateTableNameTranslations()
   for (const group of others) await createGroup(group)
   await SettingsTableInitialSetup()

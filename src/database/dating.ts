@@ -28,8 +28,8 @@ export async function addDatingRows(on: Queries) {
   await on.insertInto('cache_lastupdated').orIgnore().values(rows).execute()
 }
 
-export async function UpdateTableNameTranslations() {
-  await all(database.selectFrom('cache_lastupdated').select('name'), {
+export async function UpdateTableNameTranslations(on: Queries = database) {
+  await all(on.selectFrom('cache_lastupdated').select('name'), {
     location: 'UpdateTableNameTranslations',
     description: 'Failed to read table names from cache_lastupdated table',
     code: 203,
@@ -40,6 +40,7 @@ export async function UpdateTableNameTranslations() {
         .set(Object.fromEntries(names.map((column, place) => [column, texts[place]])))
         .where('name', '=', table)
         .compile()),
+    on,
   )
 }
 

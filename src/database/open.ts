@@ -29,7 +29,7 @@ function channelTo(worker: Worker) {
     else asked?.reject(new Error(error))
   }
   worker.onerror = ({ message }) => {
-    for (const { reject } of waiting.values()) reject(new Error(message))
+    for (const { reject } of waiting.values()) reject(new Error(message || 'The database could not be started'))
     waiting.clear()
   }
   return (sql: string, parameters: readonly unknown[]) =>
@@ -39,10 +39,16 @@ function channelTo(worker: Worker) {
     })
 }
 
-async function open(worker: () => Worker) {
-  await takeLock()
-  const run = channelTo(worker())
-  await run('select 1', [])
+let lock: Promise<void> | null = null
+
+async function open(worker: Worker) {
+  const run = channelTo(worker)
+  try {
+    await run('select 1', [])
+  } catch (error) {
+    worker.terminate()
+    throw error
+  }
   useEngine({ run })
   // What is not persistent the browser may clear when space is short.
   await navigator.storage.persist()
@@ -50,10 +56,14 @@ async function open(worker: () => Worker) {
 
 let opening: Promise<void> | null = null
 
-export function openDatabase(worker = databaseWorker) {
-  opening ??= open(worker).catch(error => {
+/** Can be tried again after a failure; once open, the database stays open. */
+export async function openDatabase(worker = databaseWorker) {
+  await (lock ??= takeLock().catch(error => {
+    lock = null
+    throw error
+  }))
+  await (opening ??= open(worker()).catch(error => {
     opening = null
     throw error
-  })
-  return opening
+  }))
 }

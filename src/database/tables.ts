@@ -11,15 +11,14 @@ const declaration = (name: string, { default: value, unique }: Column) =>
 const declarations = ({ key, columns }: Table) =>
   Object.entries(columns).map(([name, column], place) => (place === 0 ? `"${name}" ${key}` : declaration(name, column)))
 
-/** Creates the table, or adds what an existing one lacks. Its rows stay. */
-export async function completeTable(name: TableName, on: Queries) {
+/** Creates the table, or adds what an existing one lacks, and gives the names of the columns added. Its rows stay. */
+export async function completeTable(name: TableName, on: Queries): Promise<string[]> {
   const table = tableOf(name)
   await sql.raw(`create table if not exists "${name}" (${declarations(table).join(', ')})`).execute(on)
   const { rows: present } = await sql<{ name: string }>`select name from pragma_table_info(${name})`.execute(on)
-  for (const [column, declared] of Object.entries(table.columns)) {
-    if (present.some(({ name }) => name === column)) continue
-    await sql.raw(`alter table "${name}" add column ${declaration(column, declared)}`).execute(on)
-  }
+  const missing = Object.entries(table.columns).filter(([column]) => !present.some(({ name }) => name === column))
+  for (const [column, declared] of missing) await sql.raw(`alter table "${name}" add column ${declaration(column, declared)}`).execute(on)
+  return missing.map(([column]) => column)
 }
 
 export async function tableExists(name: TableName, on: Queries): Promise<boolean> {

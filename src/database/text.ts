@@ -4,7 +4,7 @@ import type { Flag } from './schema/columns'
 export const encodeText = (text: string) => text.replaceAll('"', '%22').replaceAll("'", '%27')
 export const decodeText = (text: string) => text.replaceAll('%22', '"').replaceAll('%27', "'")
 
-export const flagOf = (value: unknown): Flag => (value === true ? 'true' : 'false')
+export const flagOf = (value: boolean | null | undefined): Flag => (value === true ? 'true' : 'false')
 
 /** "NULL" and "null" are the defaults of several columns. */
 export const isSet = (value: string | number | null | undefined) =>

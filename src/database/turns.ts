@@ -1,20 +1,31 @@
-const tooLong = 5000
+/** In production only a deadlock takes so long; in tests it is to be seen at once. */
+const patience = import.meta.env.PROD ? 120_000 : 4000
 
 /** The one connection serves one transaction, or one statement outside of any, at a time. */
 export class Turns {
   private last: Promise<unknown> = Promise.resolve()
   private holder = () => ''
 
-  /** Resolves to the function that ends the turn. Both names are only for a wait that takes too long. */
+  /**
+   * Resolves to the function that ends the turn. What waits inside a transaction for that transaction's end would wait for
+   * ever: it is given up, and says what it waited for.
+   */
   async take(waiting: string, holding = () => waiting): Promise<() => void> {
     let end!: () => void
     const before = this.last
     this.last = new Promise<void>(ended => (end = ended))
-    const overdue = import.meta.env.PROD
-      ? undefined
-      : setTimeout(() => console.error(`Still waiting: ${waiting}\nbehind: ${this.holder()}`), tooLong)
-    await before
-    clearTimeout(overdue)
+    let overdue: ReturnType<typeof setTimeout> | undefined
+    const tooLong = new Promise<never>((_, reject) => {
+      overdue = setTimeout(() => reject(new Error(`Waited too long: ${waiting}\nbehind: ${this.holder()}`)), patience)
+    })
+    try {
+      await Promise.race([before, tooLong])
+    } catch (error) {
+      void before.then(end)
+      throw error
+    } finally {
+      clearTimeout(overdue)
+    }
     this.holder = holding
     return end
   }

@@ -106,9 +106,12 @@ test.each(history)('from $versions: the schema becomes the current one and the w
 })
 
 test('a schema that was stamped with a newer version than it has is completed', async () => {
-  await databaseOf('2.7.5.0')
+  await databaseOf('2.9.1.0')
+  await rows(`insert into cache_otclinks (id) values (1)`)
   await UpdateDatabase('3.5.12.0', build.CURRENT_VERSION)
   expect(await rows(`select imageSource from photos`)).toEqual([])
+  expect(await rows(`select id from cache_otclinks`)).toEqual([])
+  expect(await rows(`select displayname from cache_lastupdated where name = 'cache_policyfleetlinks'`)).toEqual([['Policy Fleet Links']])
 })
 
 test('rows change only from the versions that need it', async () => {

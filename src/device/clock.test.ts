@@ -10,6 +10,7 @@ test.each([
   ['', -1],
   [null, -1],
   ['soon', -1],
+  ['637503736200000000', -1],
 ])('%s is displayed as date %s', (input, shown) => expect(GenerateDisplayDate(input)).toBe(shown))
 
 test.each([

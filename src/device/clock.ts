@@ -9,6 +9,7 @@ export function GenerateDisplayDate(milliseconds: number | string | null | undef
   const read = parseInt(String(milliseconds), 10)
   if (!read) return -1
   const date = new Date(read)
+  if (Number.isNaN(date.getTime())) return -1
   return `${date.getFullYear()}/${two(date.getMonth() + 1)}/${two(date.getDate())} ${timeOfDay(date)}`
 }
 

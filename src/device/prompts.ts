@@ -10,8 +10,10 @@ interface Kinds {
 export type Kind = keyof Kinds
 
 export type Prompt<K extends Kind = Kind> = {
-  [P in K]: { kind: P; answer: (value: Kinds[P]['answer']) => void; answered: Promise<Kinds[P]['answer']> } & Kinds[P]['asks']
+  [P in K]: { kind: P; id: number; answer: (value: Kinds[P]['answer']) => void; answered: Promise<Kinds[P]['answer']> } & Kinds[P]['asks']
 }[K]
+
+let last = 0
 
 /** In the order in which they were asked; the first is on the screen. */
 export const prompts = shallowReactive<Prompt[]>([])
@@ -22,6 +24,7 @@ export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Ki
   const prompt = {
     ...asks,
     kind,
+    id: ++last,
     answered: promise,
     answer(value: Kinds[K]['answer']) {
       const place = prompts.indexOf(prompt)
@@ -37,4 +40,12 @@ export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Ki
 export function alert(text: string): Promise<void> {
   const same = prompts.find(prompt => prompt.kind === 'alert' && prompt.text === text)
   return same ? (same.answered as Promise<void>) : ask('alert', { text })
+}
+
+/** The device's back button leaves a camera; an alert or a question wants its answer. Gives whether anything was asked. */
+export function leavePrompt(): boolean {
+  const [prompt] = prompts
+  if (prompt?.kind === 'photo') prompt.answer(null)
+  if (prompt?.kind === 'scan') prompt.answer('')
+  return prompt !== undefined
 }

@@ -40,7 +40,7 @@ export const UpdateCache_TyrePatternData = datedWriter({
   row: ({ id: key, pattern, pattern_Short, tireBrandId }: TyrePattern) => {
     const long = words(pattern)
     const short = wordsOr(pattern_Short, null)
-    return [id(key), long, short ?? '', short === null ? long : `${long} (${short})`, id(tireBrandId)]
+    return [id(key), long, short ?? '', short === null ? long : `${long} (${short})`, tireBrandId ?? null]
   },
   indexes: [CreateIndex_PatternCombinedName],
 })
@@ -65,22 +65,22 @@ export const GetTyreSize_ForSizeId = nameReader('cache_tyresizedata', 'size', 'G
 const failure = (location: string, description: string) => ({ location, description, code: 205, details: timedStatement })
 
 /** The rows as stored, or null. */
-export const GetBrandByBrandId = (brandId: Id) =>
-  one(database.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
+export const GetBrandByBrandId = (brandId: Id, on: Queries = database) =>
+  one(on.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
     failure('GetBrandByBrandId', 'Failed to get brand data'))
 
-export const GetSizeBySizeId = (sizeId: Id) =>
-  one(database.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
+export const GetSizeBySizeId = (sizeId: Id, on: Queries = database) =>
+  one(on.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
     failure('GetSizeBySizeId', 'Failed to get size data'))
 
-export const GetPatternByPatternId = (patternId: Id) =>
-  one(database.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
+export const GetPatternByPatternId = (patternId: Id, on: Queries = database) =>
+  one(on.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
     failure('GetPatternByPatternId', 'Failed to get pattern data'))
 
 /** Whether the brand is sold in the size. */
-export async function CheckSizeExistsForBrand(brandId: Id, sizeId: Id): Promise<boolean> {
+export async function CheckSizeExistsForBrand(brandId: Id, sizeId: Id, on: Queries = database): Promise<boolean> {
   const size = wholeNumber(sizeId)
   if (!size) return false
-  const links = database.selectFrom('cache_otclinks').select('id').where('brandid', '=', wholeNumber(brandId)).where('sizeid', '=', size)
+  const links = on.selectFrom('cache_otclinks').select('id').where('brandid', '=', wholeNumber(brandId)).where('sizeid', '=', size)
   return (await one(links.limit(1), failure('CheckSizeExistsForBrand', 'Failed to check the size of a brand'))) !== null
 }

@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
-import { database } from '@/database/connection'
+import { insertRows } from '@/database/batches'
+import { database, transaction, type Queries } from '@/database/connection'
 import { statement, timedStatement, type Failure } from '@/database/log'
 import { all, one, raw } from '@/database/query'
 import type { TableName } from '@/database/schema/schema'
@@ -8,40 +9,49 @@ import type {
   DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
 } from '@/server/records'
 import type { Id } from './catalogue'
-import { id, wholeWriter, words, wordsOr } from './lists'
+import { asSent, clearTable, id, rowsOf, storeRows, wholeWriter, words, wordsOr } from './lists'
+
+const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
+  ({ location, description, code, details: code === 205 ? timedStatement : statement })
 
 /** Short lists of the server that the fitter picks from, each replaced whole. */
 
 export const CacheSiteConditions = wholeWriter({
-  location: 'CacheSiteConditions', told: 'site conditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
+  location: 'CacheSiteConditions', undeleted: 'Unable to delete site conditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
   row: (condition: SiteCondition) => [id(condition.KorvelSiteConditionId), words(condition.Condition)],
 })
 export const CacheTyreConditions = wholeWriter({
-  location: 'CacheTyreConditions', told: 'tyre conditions', table: 'cache_tyreconditions', columns: ['id', 'conditionText'],
+  location: 'CacheTyreConditions', undeleted: 'Unable to delete tyre conditions', table: 'cache_tyreconditions', columns: ['id', 'conditionText'],
   row: (condition: TyreCondition) => [id(condition.KorvelTyreConditionId), words(condition.Condition)],
 })
 export const CacheDamageReasons = wholeWriter({
-  location: 'CacheDamageReasons', told: 'damage reasons', table: 'cache_damagereasons', columns: ['id', 'damageReason'],
+  location: 'CacheDamageReasons', undeleted: 'Unable to delete damage reasons', table: 'cache_damagereasons', columns: ['id', 'damageReason'],
   row: (reason: DamageReason) => [id(reason.KorvelDamageReasonId), words(reason.Reason)],
 })
 export const CacheRepairTypes = wholeWriter({
-  location: 'CacheRepairTypes', told: 'repair types', table: 'cache_repairtypes', columns: ['id', 'repairType'],
+  location: 'CacheRepairTypes', undeleted: 'Unable to delete repair types', table: 'cache_repairtypes', columns: ['id', 'repairType'],
   row: (type: RepairType) => [id(type.KorvelRepairTypeId), words(type.RepairType)],
 })
 export const CacheWorkPriorities = wholeWriter({
-  location: 'CacheWorkPriorities', told: 'work priorities', table: 'cache_workpriority', columns: ['id', 'priority'],
-  row: (priority: WorkPriority) => [id(priority.WorkPriorityId), String(priority.Name)],
+  location: 'CacheWorkPriorities', undeleted: 'Unable to delete work priorities', table: 'cache_workpriority', columns: ['id', 'priority'],
+  row: (priority: WorkPriority) => [id(priority.WorkPriorityId), asSent(priority.Name)],
 })
-export const CacheFollowUpWorkOptions = wholeWriter({
-  verb: 'insert or replace', location: 'CacheFollowUpWorkOptions', told: 'followup work options', table: 'cache_followupworkoptions', columns: ['id', 'followUpWork'],
-  row: (option: FollowUpWorkOption) => [id(option.KorvelFollowUpWorkOptionId), String(option.Name)],
-})
+/** The server may name an option twice: the later one holds. */
+export const CacheFollowUpWorkOptions = (options: readonly FollowUpWorkOption[]) =>
+  transaction(async tx => {
+    const location = 'CacheFollowUpWorkOptions'
+    const rows = rowsOf(options, option => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)], location)
+    await storeRows([clearTable('cache_followupworkoptions')], told(location, 'Failed to delete followup work options', 205), tx)
+    await storeRows(insertRows('insert or replace', 'cache_followupworkoptions', ['id', 'followUpWork'], rows),
+      told(location, 'Failed to insert followup work options', 205), tx)
+  })
+
 export const UpdateCache_ExtensionTypes = wholeWriter({
-  location: 'UpdateCache_ExtensionTypes', told: 'extension types', table: 'cache_extensions', columns: ['extensionTypeId', 'extensionType'],
+  location: 'UpdateCache_ExtensionTypes', table: 'cache_extensions', columns: ['extensionTypeId', 'extensionType'],
   row: (type: ExtensionType) => [id(type.ExtensionTypeId), words(type.ExtensionType)],
 })
 export const UpdateCache_RejectionReasons = wholeWriter({
-  location: 'UpdateCache_RejectionReasons', told: 'rejection reasons', table: 'cache_rejectionreasons',
+  location: 'UpdateCache_RejectionReasons', table: 'cache_rejectionreasons',
   columns: [
     'rejectionid', 'description', 'allowscomment', 'description_de', 'description_fr', 'description_es', 'description_it',
     'description_se', 'description_cz', 'description_pl',
@@ -52,12 +62,9 @@ export const UpdateCache_RejectionReasons = wholeWriter({
   ],
 })
 
-const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
-  ({ location, description, code, details: code === 205 ? timedStatement : statement })
-
 /** In the order of the server. */
-const listReader = <Column extends string>(table: TableName, column: Column, failure: Failure) => () =>
-  all(raw<{ id: number } & Record<Column, string>>(sql`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`, database), failure)
+const listReader = <Column extends string>(table: TableName, column: Column, failure: Failure) => (on: Queries = database) =>
+  all(raw<{ id: number } & Record<Column, string>>(sql`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`, on), failure)
 
 export const GetTabletSiteConditions = listReader('cache_siteconditions', 'conditionText', told('GetTabletSiteConditionss', 'Failed to get site conditions', 201))
 export const GetTabletTyreConditions = listReader('cache_tyreconditions', 'conditionText', told('GetTabletTyreConditions', 'Failed to get tyre conditions', 201))
@@ -68,11 +75,11 @@ export const GetFollowUpWorkOptions = listReader('cache_followupworkoptions', 'f
 
 /** The row, or null where there is none or no id. */
 const rowReader = <Column extends string>(table: TableName, column: Column, failure: (key: Id) => Failure) =>
-  async (key: Id) => {
+  async (key: Id, on: Queries = database) => {
     const number = wholeNumber(key)
     if (number === null) return null
     const row = sql<{ id: number } & Record<Column, string>>`select id, ${sql.ref(column)} from ${sql.table(table)} where id = ${number}`
-    return one(raw(row, database), failure(key))
+    return one(raw(row, on), failure(key))
   }
 
 export const GetTabletDamageReasonById = rowReader('cache_damagereasons', 'damageReason',
@@ -86,21 +93,22 @@ const followUpWork = rowReader('cache_followupworkoptions', 'followUpWork',
   () => told('GetTabletFollowUpWorkOptionById', 'Failed to get followup work options', 205))
 
 /** The text alone. */
-export const GetTabletFollowUpWorkOptionById = async (key: Id) => (await followUpWork(key))?.followUpWork ?? null
+export const GetTabletFollowUpWorkOptionById = async (key: Id, on: Queries = database) => (await followUpWork(key, on))?.followUpWork ?? null
 
-export const GetTabletExtensionTypes = () =>
-  all(database.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`), told('GetTabletExtensionTypes', 'Unable to get extension types', 201))
+export const GetTabletExtensionTypes = (on: Queries = database) =>
+  all(on.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`), told('GetTabletExtensionTypes', 'Unable to get extension types', 201))
 
 type Language = '' | '_de' | '_fr' | '_es' | '_it' | '_se' | '_cz' | '_pl'
 
-export const GetTabletRejectionReasons = (language: Language = '') =>
+export const GetTabletRejectionReasons = (language: Language = '', on: Queries = database) =>
   all(
-    database.selectFrom('cache_rejectionreasons').select(['rejectionid as reasonId', `description${language} as description`]).orderBy(sql`rowid`),
+    on.selectFrom('cache_rejectionreasons').select(['rejectionid as reasonId', `description${language} as description`]).orderBy(sql`rowid`),
     told('GetTabletRejectionReasons', 'Failed to get rejection reasons', 202),
   )
 
 /** Whether a comment may, and then must, go with the reason; null for an unknown one. */
-export async function GetRejectionReasonAllowCommentsFlagById(rejectionReasonId: Id) {
-  const reason = database.selectFrom('cache_rejectionreasons').select('allowscomment').where('rejectionid', '=', wholeNumber(rejectionReasonId))
-  return (await one(reason, told('GetRejectionReasonById', 'Failed to get rejection reasons', 202)))?.allowscomment ?? null
+export async function GetRejectionReasonAllowCommentsFlagById(rejectionReasonId: Id, on: Queries = database): Promise<boolean | null> {
+  const reason = on.selectFrom('cache_rejectionreasons').select('allowscomment').where('rejectionid', '=', wholeNumber(rejectionReasonId))
+  const row = await one(reason, told('GetRejectionReasonById', 'Failed to get rejection reasons', 202))
+  return row && row.allowscomment === 'true'
 }

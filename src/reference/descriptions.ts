@@ -7,7 +7,7 @@ import { decodeText, isSet, wholeNumber } from '@/database/text'
 import { CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes } from '@/server/pulls'
 import type { CasingDestination, Described, RemovalReason, WorkItemType } from '@/server/records'
 import type { Id } from './catalogue'
-import { id, rowsOf, storeRows, type List } from './lists'
+import { asSent, id, rowsOf, storeRows, type List } from './lists'
 
 /** What follows `description` in the names of columns and fields. */
 const suffixes = { german: '_de', spanish: '_es', french: '_fr', swedish: '_se', italian: '_it' } as const
@@ -20,7 +20,7 @@ async function chosenSuffix(on: Queries = database): Promise<Suffix> {
 
 /** The French texts alone are stored without apostrophes. */
 function describe(record: Described, suffix: Suffix) {
-  const text = String(record[`Description${suffix}`])
+  const text = asSent(record[`Description${suffix}`])
   return suffix === '_fr' ? text.replaceAll("'", '%27') : text
 }
 
@@ -30,7 +30,7 @@ interface DescribedList<Name extends DescribedTable, Record> extends Omit<List<N
   location: string
   told: string
   pull: () => Promise<Record[]>
-  row: (record: Record, description: string) => (string | number)[]
+  row: (record: Record, description: string) => (string | number | null)[]
 }
 
 /** Pulls the whole list and writes it, in the chosen language, over the stored rows. */
@@ -51,7 +51,7 @@ export const UpdateCache_WorkItemTypes = describedWriter({
   pull: CacheDataPull_WorkItemTypes,
   table: 'cache_workitemtypes',
   columns: ['id', 'description', 'classificationid'],
-  row: (type: WorkItemType, description) => [id(type.WorkTypeId), description, id(type.ClassificationId)],
+  row: (type: WorkItemType, description) => [id(type.WorkTypeId), description, type.ClassificationId ?? null],
 })
 
 export const UpdateCache_TyreRemovalReasons = describedWriter({
@@ -81,8 +81,8 @@ export async function GetWorkItemTypeDescription_ForWorkItemTypeID(workItemType:
 }
 
 /** 1 work at a wheel position, 2 goods, 3 services; -1 for an unknown type. */
-export async function GetWorkItemTypeClassification_ForWorkItemTypeID(workItemType: Id): Promise<number> {
-  const row = await one(database.selectFrom('cache_workitemtypes').select('classificationid').where('id', '=', wholeNumber(workItemType)),
+export async function GetWorkItemTypeClassification_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<number> {
+  const row = await one(on.selectFrom('cache_workitemtypes').select('classificationid').where('id', '=', wholeNumber(workItemType)),
     failure('GetWorkItemTypeClassification_ForWorkItemTypeID', 'Failed to read work item classification type'))
   return row?.classificationid ?? -1
 }
@@ -94,7 +94,8 @@ export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: 
 }
 
 /** The server names a reason by its text, which is stored without quotes in some languages. */
-export async function GetTyreRemovalReasonId_ForDescription(description: string, on: Queries = database): Promise<number | null> {
+export async function GetTyreRemovalReasonId_ForDescription(description: string | null | undefined, on: Queries = database): Promise<number | null> {
+  if (description === null || description === undefined) return null
   const reasons = await all(on.selectFrom('cache_tyreremovalreasons').select(['id', 'description']),
     failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason'))
   const wanted = decodeText(description)

@@ -10,14 +10,14 @@ async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
     ? ['cache_commonbrands', 'cache_tyrebranddata', ['brandid', 'brandname'], ['id', 'name']] as const
     : ['cache_commonsizes', 'cache_tyresizedata', ['sizeid', 'size', 'sizekey_2'], ['id', 'size', 'sizekey_2']] as const
   const names = (list: readonly string[]) => sql.join(list.map(name => sql.ref(name)))
-  const location = `UpdateCache_Common${kind === 'brands' ? 'Brands' : 'Sizes'}`
+  const name = kind === 'brands' ? 'CommonBrands' : 'CommonSizes'
   await transaction(async tx => {
     await run(raw(sql`delete from ${sql.table(table)}`, tx), {
-      location, description: `Failed to delete common ${kind}`, code: 205, details: timedStatement,
+      location: `Delete${name}`, description: `Failed to delete common ${kind}`, code: 205, details: timedStatement,
     })
     const favourites = sql`select ${names(source)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
     await run(raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx), {
-      location, description: `Failed to update common ${kind}`, code: 204,
+      location: `UpdateCache_${name}`, description: `Failed to update common ${kind}`, code: 204,
     })
   })
 }
@@ -38,8 +38,8 @@ export const GetAllCommonSizes = () =>
     location: 'GetAllCommonSizes', description: 'Failed to get common sizes', code: 205, details: timedStatement,
   })
 
-/** What the drop-downs offer before anything is searched. */
+/** What the drop-downs offer before anything is searched; null for a list that can't be read. */
 export async function GetCommonTyreDropdownValues() {
-  const brands = await GetAllCommonBrands()
-  return { sizes: await GetAllCommonSizes(), brands }
+  const brands = await GetAllCommonBrands().catch(() => null)
+  return { sizes: await GetAllCommonSizes().catch(() => null), brands }
 }

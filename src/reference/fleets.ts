@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
 import { database, type Queries } from '@/database/connection'
 import { message, Reported, statement, timedStatement } from '@/database/log'
@@ -63,7 +64,7 @@ export async function DeleteDeactivatedFleets(fleetIds: readonly number[]): Prom
   return kept
 }
 
-const fleet = (fleetId: Id, on: Queries = database) => on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))
+const fleet = (fleetId: Id, on: Queries) => on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))
 
 /** To be shown: "Unknown" without an id, an empty text where the device does not hold the fleet. */
 export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = database): Promise<string> {
@@ -75,10 +76,11 @@ export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = databas
 }
 
 /** Adds to each vehicle its fleet's names, as stored. */
-export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { fleetid: Id }>(vehicles: Vehicle[]) {
-  const fleets = await all(database.selectFrom('cache_fleetdata').select(['id', 'name', 'fullname'])
+export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { fleetid: Id }>(vehicles: Vehicle[], on: Queries = database) {
+  const fleets = await all(on.selectFrom('cache_fleetdata').select(['id', 'name', 'fullname'])
     .where('id', 'in', [-1, ...new Set(vehicles.map(({ fleetid }) => wholeNumber(fleetid)))]), {
-    location: 'GetFleetName_ForFleetId_Recursively', description: 'Failed to retrive fleet name', code: 203, details: timedStatement,
+    location: 'GetFleetName_ForFleetId_Recursively', description: 'Failed to retrive fleet name', code: 203,
+    details: error => `Time Stamp = ${localDateTimeText()}|    Error: ${message(error)}|    Vehicle Details: ${JSON.stringify(vehicles)}`,
   })
   const known = new Map(fleets.map(row => [row.id, row]))
   for (const vehicle of vehicles) {
@@ -90,31 +92,35 @@ export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { flee
   return vehicles as (Vehicle & { fullfleetname: string; KorvelFleetName?: string })[]
 }
 
-export const GetFleetRecord_ByFleetId = (fleetId: Id) =>
-  one(fleet(fleetId).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']), {
+export const GetFleetRecord_ByFleetId = (fleetId: Id, on: Queries = database) =>
+  one(fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']), {
     location: 'GetFleetRecord_ByFleetId', description: `Failed to get fleet for fleet id ${fleetId}`, code: 205, details: timedStatement,
   })
 
-export const GetFleetCompanyId = (fleetId: Id) =>
-  one(fleet(fleetId).select('companyid'), {
+export const GetFleetCompanyId = (fleetId: Id, on: Queries = database) =>
+  one(fleet(fleetId, on).select('companyid'), {
     location: 'GetTabletFleet_ById', description: 'Failed to get fleet', code: 205, details: timedStatement,
   })
 
-export const GetCompanyByFleetId = (fleetId: Id, on: Queries = database) =>
-  one(on.selectFrom('cache_companydata').selectAll().where('id', '=', fleet(fleetId, on).select('companyid')), {
-    location: 'GetCompanyByFleetId', description: `Failed to get fleet for Fleet ID ${fleetId}.`, code: 205, details: timedStatement,
+export async function GetCompanyByFleetId(fleetId: Id, on: Queries = database) {
+  const failure = { location: 'GetCompanyByFleetId', code: 205, details: timedStatement }
+  const row = await one(fleet(fleetId, on).select('companyid'), { ...failure, description: `Failed to get fleet for Fleet ID ${fleetId}.` })
+  if (!row) return null
+  return one(on.selectFrom('cache_companydata').selectAll().where('id', '=', row.companyid), {
+    ...failure, description: `Failed to get Company from Fleet company ID ${row.companyid}.`,
   })
+}
 
-export async function IsFleetOnStop(fleetId: Id): Promise<boolean> {
-  const row = await one(fleet(fleetId).select('isOnStop'), {
+export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promise<boolean> {
+  const row = await one(fleet(fleetId, on).select('isOnStop'), {
     location: 'IsFleetOnStop', description: `Failed to get on stop status for fleet ${fleetId}`, code: 203,
   })
   return row?.isOnStop === 'true'
 }
 
 /** No value means allowed: a fleet stored by an older version has none. */
-export async function AllowFollowUpWorkForFleet(fleetId: Id): Promise<boolean> {
-  const row = await one(fleet(fleetId).select('allowFollowupWork'), {
+export async function AllowFollowUpWorkForFleet(fleetId: Id, on: Queries = database): Promise<boolean> {
+  const row = await one(fleet(fleetId, on).select('allowFollowupWork'), {
     location: 'AllowFollowUpWorkForFleet', description: `Failed to get followup setting for fleet ID ${fleetId}`, code: 205, details: timedStatement,
   })
   return (row?.allowFollowupWork ?? 'true') === 'true'
@@ -125,13 +131,13 @@ export const GetAllCompanyDetails = async (on: Queries = database) =>
     location: 'GetAllCompanyDetails', description: 'Failed to get company records.', code: 205,
   }))
 
-export const GetInspectionLocationDetails = (locationId: Id) =>
-  one(database.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)), {
+export const GetInspectionLocationDetails = (locationId: Id, on: Queries = database) =>
+  one(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)), {
     location: 'GetInspectionLocationDetails', description: `Failed to get Inspection Location Details for ID: ${locationId}`, code: 203,
   })
 
-export const GetVehiclesByLocationId = (locationId: Id) =>
-  all(database.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)), {
+export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
+  all(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)), {
     location: 'GetVehiclesByLocationId', description: 'Failed to get vehicles', code: 205, details: timedStatement,
   })
 
@@ -152,11 +158,11 @@ export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
   }), { location: 'DownloadAndStoreFleetDetails_ForFleetid', description: `Failed to store fleet ${fleetId}`, code: 201, details: statement })
 }
 
-/** Fetches the fleet where the device does not hold it. */
-export async function CheckIfFleetExists(fleetId: Id, on: Queries = database) {
+/** Fetches the fleet where the device does not hold it. It asks the server, so it has no place in a transaction. */
+export async function CheckIfFleetExists(fleetId: Id) {
   const number = wholeNumber(fleetId)
   if (!number) return
-  const row = await one(fleet(number, on).select('id'), {
+  const row = await one(fleet(number, database).select('id'), {
     location: 'CheckIfFleetExists', description: 'Failed to check if fleet exists in local cache', code: 203,
   })
   if (!row) await DownloadAndStoreFleetDetails_ForFleetid(number)

@@ -46,11 +46,12 @@ test.each([
   expect(await date('cache_tyrebranddata')).toBeNull()
 })
 
-test('a record that is no row is left out and logged', async () => {
-  await answers(path, { Data: [{ id: 1, name: 'Good' }, { id: 2, name: null }] })
+test('a record that is no row is left out and logged, alone too', async () => {
+  await answers(path, { Data: [{ id: 1, name: 'Good' }, { id: 2, name: null }] }, { Data: [{ id: 2, name: null }] })
+  await UpdateCache_TyreBrandData(0, false)
   await UpdateCache_TyreBrandData(0, false)
   expect(await brands()).toEqual([[1, 'Good']])
-  expect(await log()).toEqual([['UpdateCache_TyreBrandData', 'Failed to generate SQL query', 100]])
+  expect(await log()).toEqual(Array(2).fill(['UpdateCache_TyreBrandData', 'Failed to generate SQL query', 100]))
 })
 
 test('sizes, patterns and fleets as rows', async () => {

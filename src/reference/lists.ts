@@ -2,8 +2,7 @@ import { sql, type CompiledQuery } from 'kysely'
 import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from '@/database/dating'
-import { CreateLogEntry, Reported, reported, timedFault, type Failure } from '@/database/log'
-import { run } from '@/database/query'
+import { CreateLogEntry, message, Reported, reported, timedFault, type Failure } from '@/database/log'
 import type { schema, TableName } from '@/database/schema/schema'
 import { encodeText } from '@/database/text'
 
@@ -28,10 +27,17 @@ export function words(value: unknown): string {
   return encodeText(value)
 }
 
+/** As the server sends it; no value is the text "null". */
+export const asSent = (value: string | number | boolean | null | undefined) => String(value ?? null)
+
 export const wordsOr = <Other>(value: unknown, other: Other) => (value === null || value === undefined ? other : words(value))
 
+const noRow = (location: string): Failure => ({
+  location, description: 'Failed to generate SQL query', code: 100, details: timedFault,
+})
+
 /** A record that is no row is left out and logged. */
-export function rowsOf<Record>(records: readonly Record[], row: (record: Record) => Values, location: string): Values[] {
+export function rowsOf<Record>(records: readonly Record[], row: (record: Record) => Values, failure: Failure | string): Values[] {
   const faults: unknown[] = []
   const rows = records.flatMap(record => {
     try {
@@ -42,10 +48,17 @@ export function rowsOf<Record>(records: readonly Record[], row: (record: Record)
     }
   })
   if (faults.length) {
-    const details = `${timedFault(faults[0])}|    Records left out: ${faults.length}`
-    void CreateLogEntry({ file: 'datacommon', location, description: 'Failed to generate SQL query', details, code: 100 })
-    if (!rows.length) throw new Reported('No record could be read')
+    const { details = message, ...entry } = typeof failure === 'string' ? noRow(failure) : failure
+    const told = `${String(details(faults[0]))}|    Records left out: ${faults.length}`
+    void CreateLogEntry({ file: 'datacommon', ...entry, details: told })
   }
+  return rows
+}
+
+/** For a write that empties the table first: records that all are no rows must not leave it empty. */
+function rowsInPlace<Record>(records: readonly Record[], row: (record: Record) => Values, location: string): Values[] {
+  const rows = rowsOf(records, row, location)
+  if (records.length && !rows.length) throw new Reported('No record could be read')
   return rows
 }
 
@@ -67,7 +80,9 @@ export const datedWriter =
   async (lastUpdated: number, completeRefresh: boolean) => {
     const records = await pull(lastUpdated)
     if (!records.length) return
-    const inserts = insertRows('insert or replace', table, columns, rowsOf(records, row, location))
+    const rows = (completeRefresh ? rowsInPlace : rowsOf)(records, row, location)
+    if (!rows.length) return
+    const inserts = insertRows('insert or replace', table, columns, rows)
     await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table)] : []), ...inserts], { label, total: records.length })
     await transaction(async tx => {
       await UpdateCache_UpdateLastUpdatedDate(Date.now(), table, tx)
@@ -77,20 +92,18 @@ export const datedWriter =
 
 interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
   location: string
-  /** What the log calls the records. */
-  told: string
-  /** Where the server may name a record twice. */
-  verb?: 'insert or replace'
+  /** What the log is told of a table that can't be emptied; without it that is the batch's first statement. */
+  undeleted?: string
 }
 
 /** Replaces the whole table, in the order of the records; a failure leaves it as it was. */
 export const wholeWriter =
-  <Name extends TableName, Record>({ table, columns, row, location, told, verb }: WholeList<Name, Record>) =>
+  <Name extends TableName, Record>({ table, columns, row, location, undeleted }: WholeList<Name, Record>) =>
   (records: readonly Record[]) =>
     transaction(async tx => {
-      const failure = { location, description: `Unable to delete ${told}`, code: 201 }
-      await run({ execute: async () => (await tx.executeQuery(clearTable(table))).rows }, failure)
-      await SqliteBatchTransaction(insertRows(verb ?? 'insert', table, columns, rowsOf(records, row, location)), tx)
+      const inserts = insertRows('insert', table, columns, rowsInPlace(records, row, location))
+      if (undeleted) await storeRows([clearTable(table)], { location, description: undeleted, code: 201 }, tx)
+      await SqliteBatchTransaction(undeleted ? inserts : [clearTable(table), ...inserts], tx)
     })
 
 /** Writes rows over the stored ones, all or none. */

@@ -40,6 +40,7 @@ describe('tyre products', () => {
   test.each([
     ['GetLoadIndexes', {}, ['', '150', '152']],
     ['GetLoadIndexes', { patternId: -1 }, []],
+    ['GetLoadIndexes', { sizeId: null }, []],
     ['GetSpeedRatings', { loadIndex: '150' }, ['L']],
     ['GetSpeedRatings', { loadIndex: -1 }, ['', 'L', 'M']],
     ['GetSpeedRatings', { loadIndex: 'NONE' }, ['']],
@@ -80,8 +81,8 @@ describe('fleets', () => {
     expect(await fleets.GetFleetName_ForFleetId_Recursively([{ fleetid: 7 }, { fleetid: null }, { fleetid: 8 }])).toEqual([
       { fleetid: 7, fullfleetname: 'H%27s [1]', KorvelFleetName: 'H' }, { fleetid: null, fullfleetname: 'Unknown' }, { fleetid: 8, fullfleetname: '', KorvelFleetName: '' },
     ])
-    expect(await Promise.all([7, 9, 8].map(fleets.IsFleetOnStop))).toEqual([true, false, false])
-    expect(await Promise.all([7, 9, 10, 8].map(fleets.AllowFollowUpWorkForFleet))).toEqual([true, false, true, true])
+    expect(await Promise.all([7, 9, 8].map(id => fleets.IsFleetOnStop(id)))).toEqual([true, false, false])
+    expect(await Promise.all([7, 9, 10, 8].map(id => fleets.AllowFollowUpWorkForFleet(id)))).toEqual([true, false, true, true])
     expect([await fleets.GetCompanyByFleetId(9), await fleets.GetAllCompanyDetails()]).toEqual([null, null])
     await rows(`insert into cache_companydata values (3, 'C')`)
     expect(await fleets.GetCompanyByFleetId(7)).toEqual({ id: 3, name: 'C' })
@@ -109,7 +110,7 @@ test('policies reach a fleet by links, a company by fleet 0', async () => {
 test('the risk assessment: questions with their children, answers once', async () => {
   await rows(`insert into cache_riskassessmentquestions values (1, null, 'A', 1, 'true', 'true', 'true'), (2, 1, 'B', 1, 'true', 'true', 'true'), (3, null, 'H', 2, 'true', 'true', 'true')`)
   await rows(`insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1), (1, 1), (3, 2)`)
-  expect(await Promise.all([1, 2, 3].map(risk.RiskAssessmentQuestionsExist))).toEqual([true, true, false])
+  expect(await Promise.all([1, 2, 3].map(type => risk.RiskAssessmentQuestionsExist(type)))).toEqual([true, true, false])
   const parents = await risk.GetParentRiskAssessmentQuestionsByTypeAndJobType(1, 1)
   expect(await risk.PopulateRiskAssessmentChildQuestions(parents)).toMatchObject([{ questionId: 1, childQuestions: [{ questionId: 2 }] }])
   expect(await risk.PopulateRiskAssessmentChildQuestions(await risk.GetParentRiskAssessmentQuestionsByTypeAndJobType(1, 2))).toEqual([])
@@ -140,14 +141,14 @@ test('work item types and removal reasons', async () => {
   expect([await GetWorkItemTypeDescription_ForWorkItemTypeID(1), await GetWorkItemTypeDescription_ForWorkItemTypeID(2)]).toEqual(['Tyre Fit', 'Not Found'])
   expect([await GetWorkItemTypeClassification_ForWorkItemTypeID('1'), await GetWorkItemTypeClassification_ForWorkItemTypeID(2)]).toEqual([1, -1])
   expect([await GetRemovalReasonDescription_ForReasonId(4), await GetRemovalReasonDescription_ForReasonId(null)]).toEqual(['Cut', ''])
-  expect(await Promise.all(["Défaut d'usure", 'Défaut d%27usure', 'cut'].map(text => GetTyreRemovalReasonId_ForDescription(text)))).toEqual([3, 3, null])
+  expect(await Promise.all(["Défaut d'usure", 'Défaut d%27usure', 'cut', null].map(text => GetTyreRemovalReasonId_ForDescription(text)))).toEqual([3, 3, null, null])
 })
 
 test('short lists', async () => {
   await rows(`insert into cache_rejectionreasons (rejectionid, description, description_fr, allowscomment) values (2, 'B', 'Bé', 'true'), (1, 'A', 'Á', 'false')`)
   expect(await GetTabletRejectionReasons()).toEqual([{ reasonId: 2, description: 'B' }, { reasonId: 1, description: 'A' }])
   expect(await GetTabletRejectionReasons('_fr')).toMatchObject([{ description: 'Bé' }, { description: 'Á' }])
-  expect([await GetRejectionReasonAllowCommentsFlagById(2), await GetRejectionReasonAllowCommentsFlagById(3)]).toEqual(['true', null])
+  expect([await GetRejectionReasonAllowCommentsFlagById(2), await GetRejectionReasonAllowCommentsFlagById(3)]).toEqual([true, null])
   expect(await GetWorkPriorityById(null)).toBeNull()
   expect(await GetStatusUpdateReasons_Eta()).toBeNull()
   await rows(`insert into cache_vehicletypes (vehicleTypeId, Brand) values (2, 1)`)

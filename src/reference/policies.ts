@@ -1,19 +1,24 @@
 import { insertRows } from '@/database/batches'
-import { database } from '@/database/connection'
+import { database, type Queries } from '@/database/connection'
 import { timedStatement } from '@/database/log'
 import { all } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 import type { Policy, PolicyFleetLink } from '@/server/records'
 import type { Id } from './catalogue'
-import { deleteRows, id, orNull, rowsOf, storeRows, wordsOr } from './lists'
+import { asSent, deleteRows, id, orNull, rowsOf, storeRows, wordsOr } from './lists'
 
 const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
 
 const writer = (location: string, description: string) => async (policies: readonly Policy[]) => {
   const rows = rowsOf(policies, policy => [
-    id(policy.PolicyId), id(policy.FleetId), wordsOr(policy.PolicyName, ''), wordsOr(policy.PolicyContent, ''),
-    String(policy.LastModifiedDate), String(policy.StartDate), String(policy.EndDate), id(policy.CompanyId),
-  ], location)
+    id(policy.PolicyId), policy.FleetId ?? null, wordsOr(policy.PolicyName, ''), wordsOr(policy.PolicyContent, ''),
+    asSent(policy.LastModifiedDate), asSent(policy.StartDate), asSent(policy.EndDate), policy.CompanyId ?? null,
+  ], {
+    location,
+    description: 'Failed to compile query string for Inserting/Updating cache_policydetails table',
+    code: 0,
+    details: fault => `Time stamp=${new Date().toISOString()}|   Stack trace=${(fault as Error).stack}`,
+  })
   await storeRows(insertRows('insert or replace', 'cache_policydetails', columns, rows), { location, description, code: 205 })
 }
 
@@ -47,15 +52,15 @@ const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as
 const failure = (location: string) => ({ location, description: 'Failed to retrieve policy details', code: 205 })
 
 /** Those linked to the fleet, or null. */
-export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id) =>
+export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries = database) =>
   orNull(await all(
-    database.selectFrom('cache_policydetails')
+    on.selectFrom('cache_policydetails')
       .innerJoin('cache_policyfleetlinks', 'cache_policyfleetlinks.policyId', 'cache_policydetails.PolicyId')
       .where('cache_policyfleetlinks.fleetId', '=', wholeNumber(fleetId))
       .select(shown),
     failure('GetTabletPolicyDetails_ByFleetId')))
 
 /** Those of every fleet of the company. */
-export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id) =>
-  all(database.selectFrom('cache_policydetails').select(shown).where('FleetId', '=', 0).where('CompanyId', '=', wholeNumber(companyId)),
+export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id, on: Queries = database) =>
+  all(on.selectFrom('cache_policydetails').select(shown).where('FleetId', '=', 0).where('CompanyId', '=', wholeNumber(companyId)),
     failure('GetCompanyPolicies_ByFleetCompanyId'))

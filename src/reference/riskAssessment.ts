@@ -1,12 +1,12 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { all, one, run } from '@/database/query'
-import { encodeText, flagOf } from '@/database/text'
+import { flagOf } from '@/database/text'
 import type { RiskAssessmentQuestion, RiskAssessmentQuestionJobType } from '@/server/records'
-import { id, wholeWriter, words } from './lists'
+import { id, wholeWriter, words, wordsOr } from './lists'
 
 export const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
   location: 'CacheRiskAssessmentQuestionJobTypes',
-  told: 'risk assessment question job types',
+  undeleted: 'Unable to delete risk assessment question job types',
   table: 'cache_riskassessmentquestionjobtypes',
   columns: ['questionId', 'jobType'],
   row: (link: RiskAssessmentQuestionJobType) => [id(link.RiskAssessmentQuestionId), id(link.JobTypeId)],
@@ -14,7 +14,7 @@ export const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
 
 export const CacheRiskAssessmentQuestions = wholeWriter({
   location: 'CacheRiskAssessmentQuestions',
-  told: 'risk assessment questions',
+  undeleted: 'Unable to delete risk assessment questions',
   table: 'cache_riskassessmentquestions',
   columns: ['questionId', 'parentQuestionId', 'questionContent', 'type', 'isYesValid', 'isNoValid', 'isMandatory'],
   row: (question: RiskAssessmentQuestion) => [
@@ -25,32 +25,32 @@ export const CacheRiskAssessmentQuestions = wholeWriter({
 
 const failure = (location: string, description: string) => ({ location, description, code: 201 })
 
-const questionsOf = (jobTypeId: number) =>
-  database.selectFrom('cache_riskassessmentquestions as question')
+const questionsOf = (jobTypeId: number, on: Queries) =>
+  on.selectFrom('cache_riskassessmentquestions as question')
     .innerJoin('cache_riskassessmentquestionjobtypes as link', 'link.questionId', 'question.questionId')
     .where('link.jobType', '=', jobTypeId)
 
 /** Whether a job of this type starts with the form. */
-export async function RiskAssessmentQuestionsExist(jobTypeId: number): Promise<boolean> {
-  const question = await one(questionsOf(jobTypeId).select('question.questionId').limit(1),
+export async function RiskAssessmentQuestionsExist(jobTypeId: number, on: Queries = database): Promise<boolean> {
+  const question = await one(questionsOf(jobTypeId, on).select('question.questionId').limit(1),
     failure('RiskAssessmentQuestionsExist', 'Failed to get count of risk assessment questions'))
   return question !== null
 }
 
-export const GetParentRiskAssessmentQuestionsByTypeAndJobType = (type: 1 | 2, jobTypeId: number) =>
-  all(questionsOf(jobTypeId).where('question.type', '=', type).where('question.parentQuestionId', 'is', null)
+export const GetParentRiskAssessmentQuestionsByTypeAndJobType = (type: 1 | 2, jobTypeId: number, on: Queries = database) =>
+  all(questionsOf(jobTypeId, on).where('question.type', '=', type).where('question.parentQuestionId', 'is', null)
     .select(['question.questionId', 'questionContent', 'isMandatory', 'isYesValid', 'isNoValid']).distinct(),
   failure('GetParentRiskAssessmentQuestionsByType', 'Failed to get risk assessment questions'))
 
-const childrenOf = (parents: readonly (number | null)[]) =>
-  all(database.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
+const childrenOf = (parents: readonly (number | null)[], on: Queries) =>
+  all(on.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
     failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions'))
 
-export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number) => childrenOf([questionId])
+export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number, on: Queries = database) => childrenOf([questionId], on)
 
 /** Each parent with the questions that a yes to it brings. */
-export async function PopulateRiskAssessmentChildQuestions<Parent extends { questionId: number | null }>(parents: readonly Parent[]) {
-  const children = parents.length ? await childrenOf(parents.map(({ questionId }) => questionId)) : []
+export async function PopulateRiskAssessmentChildQuestions<Parent extends { questionId: number | null }>(parents: readonly Parent[], on: Queries = database) {
+  const children = parents.length ? await childrenOf(parents.map(({ questionId }) => questionId), on) : []
   return parents.map(parent => ({
     ...parent,
     childQuestions: children.filter(({ parentQuestionId }) => parentQuestionId === parent.questionId),
@@ -82,14 +82,14 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
         questionIsParent: flagOf(answer.questionIsParent),
         jobId: answer.jobId,
         isYesSelected: choice(answer.isYesSelected),
-        riskReductionAction: answer.riskReductionAction ? encodeText(answer.riskReductionAction) : null,
+        riskReductionAction: wordsOr(answer.riskReductionAction, null),
         isRiskReduced: choice(answer.isRiskReduced),
       }), failure('InsertAnswers', 'Failed to insert risk assessment answers'))
     }
   }, on)
 
-export const GetAnswersByJobId = (jobId: string) =>
-  all(database.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
+export const GetAnswersByJobId = (jobId: string, on: Queries = database) =>
+  all(on.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
     failure('GetAnswersByJob', 'Failed to get risk assessment answers'))
 
 export const DeleteRiskAssessmentAnswersByJobId = (jobId: string, on: Queries = database) =>

@@ -20,8 +20,8 @@ export const GetAllVehicleTypes = (on: Queries = database) =>
   all(on.selectFrom('cache_vehicletypes').selectAll(), failure('GetAllVehicleTypes', 'Failed to get vehicle types'))
 
 /** The field rules of the job's vehicle type; null where the company uses none or the type is unknown. */
-export async function GetFullVehicleTypeSettings(vehicleType: { vehicleTypeId: Id } | null, vehicleTypesEnabled: boolean) {
+export async function GetFullVehicleTypeSettings(vehicleType: { vehicleTypeId: Id } | null, vehicleTypesEnabled: boolean, on: Queries = database) {
   if (!vehicleTypesEnabled || !vehicleType) return null
-  const type = database.selectFrom('cache_vehicletypes').selectAll().where('vehicleTypeId', '=', wholeNumber(vehicleType.vehicleTypeId))
+  const type = on.selectFrom('cache_vehicletypes').selectAll().where('vehicleTypeId', '=', wholeNumber(vehicleType.vehicleTypeId))
   return one(type, failure('GetFullVehicleTypeSettings', 'Failed to get vehicle type'))
 }

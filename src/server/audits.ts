@@ -17,7 +17,7 @@ const Audit = 4
 const ToDo = 1
 const Paused = 9
 
-const initiate = endpoint<NewJobReply, [job: NewJob, locationId: Field]>(
+const initiate = endpoint<NewJobReply | 0, [job: NewJob, locationId: Field]>(
   '/TabletAPI/InitiateTabletFleetAudit',
   ['fleetauditmain', 'InitiateTabletFleetAudit'],
   {

@@ -55,6 +55,19 @@ test('a rejected session is told once and leads to the sign-in screen, even if n
   expect(page.value).toEqual({ screen: 'index', visit: visit + 1 })
 })
 
+test('a late answer to an earlier session does not end the present one', async () => {
+  session.set('sessiontoken', 'old')
+  await control('answers', { path, status: 401, delay: 20 })
+  const call = CheckConnectionToServer()
+  session.set('sessiontoken', 'new')
+  await expect(call).rejects.toThrow(SignedOut)
+  expect(prompts).toEqual([])
+})
+
+test('what can not be sent is no missing connection', async () => {
+  await expect(ask({ path, fields: { at: new Date('soon') } }, 'common', 'here')).rejects.toThrow(RangeError)
+})
+
 test.each([
   ['query', { method: 'GET', query: { token: 'T', when: '1970-01-01T00:00:00.000Z', none: '', flag: 'false', text: 'a b+ü' } }],
   ['form', { method: 'POST', body: { token: 'T', when: '1970-01-01T00:00:00.000Z', none: '', flag: 'false', text: 'a b+ü' } }],

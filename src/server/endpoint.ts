@@ -1,6 +1,6 @@
 import { ask, send, type Call, type Fields } from './transport'
 
-interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 'token' | 'answer'> {
+interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 'token' | 'answer' | 'failed'> {
   fields?: (...values: Values) => Fields
   take?: (answer: never) => Answer
 }
@@ -10,7 +10,7 @@ type Names = readonly [file: string, location: string]
 /** A call as an operation. The log knows it by these names; without them a failure is neither logged nor does it sign out. */
 export const endpoint =
   <Answer, Values extends unknown[] = []>(path: string, names: Names | null, { fields, ...form }: Details<Values, Answer> = {}) =>
-  (...values: Values): Promise<Answer> => {
+  async (...values: Values): Promise<Answer> => {
     const call = { path, fields: fields?.(...values), ...form }
     return names ? ask<Answer>(call, ...names) : send<Answer>(call)
   }
@@ -20,6 +20,12 @@ export function listOf<Row>(answer: Row[] | null): Row[] {
   if (Array.isArray(answer)) return answer
   if (answer === null) return []
   throw new Error('No list')
+}
+
+/** A part of a list that is asked for until an empty one comes: no value is a failure, not the end. */
+export function chunkOf<Row>(answer: Row[] | null): Row[] {
+  if (!Array.isArray(answer)) throw new Error('No list')
+  return answer
 }
 
 export function numberOf(answer: unknown): number {

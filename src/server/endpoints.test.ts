@@ -59,6 +59,7 @@ const job: NewJob = { jobTypeId: 5, location: 'Yard', fleetId: 100, vehicleId: 1
 test('a job made on the device becomes one of the server, once, and is linked to its audit', async () => {
   device.set('app_version', '3.5.13.0')
   const reply = await InitiateTabletJob(job, 12)
+  if (!reply) throw new Error('No job')
   const again = await InitiateTabletJob({ ...job, jobTypeId: 1 })
   expect(again).toEqual(reply)
   const requests = await asked()
@@ -76,7 +77,12 @@ test('a link that fails does not undo the job; a failed job says its status', as
   expect(await InitiateTabletFleetAudit(job, 3)).toHaveProperty('KorvelUniqueJobId')
   await control('answers', { path: '/TabletAPI/InitiateTabletJob', status: 417, body: 'No' })
   await expect(InitiateTabletJob(job)).rejects.toMatchObject({ status: 417 })
-  expect((await log()).slice(-2)).toEqual([['error', 417, 'true'], ['Initiation of Job FAILED', 0, 'false']])
+  expect((await log()).slice(-2)).toEqual([['Initiation of Job FAILED', 0, 'false'], ['error', 417, 'true']])
+})
+
+test('an audit that the server does not know yet is not linked', async () => {
+  await InitiateTabletJob({ ...job, parentjobid: '8f3c2a10_1_2026' })
+  expect(await asked()).toHaveLength(1)
 })
 
 test('the allocation of a job: kept without a connection, unknown when the check fails', async () => {
@@ -136,6 +142,11 @@ test.each([
   expect(await CacheChunkDataPull_Vehicles('Vehicles ')).toHaveLength(count)
   expect((await asked()).map(({ body }) => (body as { lastVehicleId: string }).lastVehicleId)).toEqual(last)
   if (count) expect(progress.value).toBe(`Vehicles ${count}`)
+})
+
+test('a chunk that is no list fails the whole pull', async () => {
+  await answers('/TabletAPI/CacheVehicleData_Chunk', [{ VehicleId: 1 }], null)
+  await expect(CacheChunkDataPull_Vehicles('')).rejects.toThrow(CallFailed)
 })
 
 test('a vehicle is looked up by its decoded names, then by its id; a repair sends the stored one', async () => {

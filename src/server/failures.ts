@@ -14,8 +14,8 @@ export interface FailedRequest {
 
 /** The server did not answer, or not as it should. */
 export class CallFailed extends Reported {
-  constructor(readonly request: FailedRequest) {
-    super(`The server answered ${request.status} ${request.statusText}`.trim())
+  constructor(readonly request: FailedRequest, cause?: unknown) {
+    super(`The server answered ${request.status} ${request.statusText}`.trim(), false, cause)
   }
   get status() {
     return this.request.status
@@ -28,8 +28,11 @@ export class SignedOut extends Error {}
 const most = 2000
 let signingOut: Promise<void> | null = null
 
-/** Addresses and bodies carry tokens and passwords, so the entry tells the answer alone. */
-export async function HandleAPIError({ request }: CallFailed, file: string, location: string) {
+/**
+ * Addresses and bodies carry tokens and passwords, so the entry tells the answer alone. A call of an earlier session ends
+ * without a word: it must not sign out the present one.
+ */
+export async function HandleAPIError({ request }: CallFailed, file: string, location: string, earlierSession = false) {
   if (request.kind === 'timeout') return
   const { status, statusText, responseText } = request
   const data = JSON.stringify({ status, statusText, responseText: responseText.slice(0, most) })
@@ -42,6 +45,7 @@ export async function HandleAPIError({ request }: CallFailed, file: string, loca
     code: status,
   })
   if (status !== 401) return
+  if (earlierSession) throw new SignedOut()
   signingOut ??= alert('Invalid Session Token - logging out...').then(() => {
     signingOut = null
     openPage('index')

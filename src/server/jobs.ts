@@ -1,7 +1,6 @@
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { CreateLogEntry } from '@/database/log'
-import { wholeNumber } from '@/database/text'
 import { CheckConnectionToServer } from './connection'
 import { endpoint, listOf } from './endpoint'
 import { CallFailed } from './failures'
@@ -111,17 +110,30 @@ export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
   return quality === 'none' ? true : allocation(jobId)
 }
 
-/** An inspection belongs to its audit. The reply counts even if that could not be told. */
-export async function linkToParent<Reply extends NewJobReply>(reply: Reply, { jobTypeId, parentjobid }: NewJob): Promise<Reply> {
-  if (jobTypeId === 5 && parentjobid) {
-    await SetParentJobId(reply.KorvelUniqueJobId, wholeNumber(parentjobid)).catch((error: unknown) => {
+/**
+ * An inspection belongs to its audit. The reply counts even if that could not be told. An audit that the server does not
+ * know yet has a temporary id, which is no number: its link follows later.
+ */
+export async function linkToParent(reply: NewJobReply | 0, { jobTypeId, parentjobid }: NewJob): Promise<NewJobReply | 0> {
+  if (reply && jobTypeId === 5 && /^\d+$/.test(String(parentjobid))) {
+    await SetParentJobId(reply.KorvelUniqueJobId, parentjobid).catch((error: unknown) => {
       if (!(error instanceof CallFailed)) throw error
     })
   }
   return reply
 }
 
-const initiate = endpoint<NewJobReply, [job: NewJob, transactionCount: Field]>(
+const tell = (description: string, details: string) =>
+  CreateLogEntry({
+    file: 'jobcommon',
+    location: 'InitiateTabletJob',
+    description,
+    details: `Time Stamp = ${localDateTimeText()}| Details = ${details}`,
+    code: 0,
+    isError: false,
+  })
+
+const initiate = endpoint<NewJobReply | 0, [job: NewJob, transactionCount: Field]>(
   '/TabletAPI/InitiateTabletJob',
   ['jobcommon', 'InitiateTabletJob'],
   {
@@ -129,36 +141,22 @@ const initiate = endpoint<NewJobReply, [job: NewJob, transactionCount: Field]>(
       jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId, transactionCount,
       tabletVersionNumberAtInitiation: device.get('app_version'),
     }),
+    failed: ({ request: { kind, status, statusText, responseText } }) => {
+      const response = JSON.stringify({ status, statusText, responseText })
+      return tell('Initiation of Job FAILED', `Response: ${response} | Status: ${kind} | Error Details: ${statusText}`)
+    },
   },
 )
 
-/** Has the server create a job that was made on the device. */
-export async function InitiateTabletJob(job: NewJob, transactionCount: Field = null): Promise<NewJobReply> {
-  const tell = (description: string, details: string) =>
-    CreateLogEntry({
-      file: 'jobcommon',
-      location: 'InitiateTabletJob',
-      description,
-      details: `Time Stamp = ${localDateTimeText()}| Details = ${details}`,
-      code: 0,
-      isError: false,
-    })
+/** Has the server create a job that was made on the device; 0 where it did not. */
+export async function InitiateTabletJob(job: NewJob, transactionCount: Field = null): Promise<NewJobReply | 0> {
   const told: [string, unknown][] = [
     ['Job Type ID', job.jobTypeId], ['Location', job.location], ['Fleet ID', job.fleetId], ['Vehicle ID', job.vehicleId],
     ['Started Date', job.startedDate], ['Job Composite ID', job.jobCompositeId], ['Parent Job ID', job.parentjobid],
     ['Transaction Count', transactionCount],
   ]
   await tell('Attempting to initiate tablet job.', `${told.map(([label, value]) => `${label}: ${String(value)}`).join(' | ')}.`)
-  try {
-    const reply = await initiate(job, transactionCount)
-    await tell('Initiation of Tablet Job succeeded', `Data: ${JSON.stringify(reply)}`)
-    return await linkToParent(reply, job)
-  } catch (error) {
-    if (error instanceof CallFailed) {
-      const { kind, status, statusText, responseText } = error.request
-      const response = JSON.stringify({ status, statusText, responseText })
-      await tell('Initiation of Job FAILED', `Response: ${response} | Status: ${kind} | Error Details: ${statusText}`)
-    }
-    throw error
-  }
+  const reply = await initiate(job, transactionCount)
+  await tell('Initiation of Tablet Job succeeded', `Data: ${JSON.stringify(reply)}`)
+  return linkToParent(reply, job)
 }

@@ -1,6 +1,6 @@
 import { session } from '@/device/stores'
 import { wholeNumber } from '@/database/text'
-import { endpoint, listOf, numberOf } from './endpoint'
+import { chunkOf, endpoint, listOf, numberOf } from './endpoint'
 import type * as records from './records'
 import { ask, type Call } from './transport'
 
@@ -25,7 +25,7 @@ const countSince = (path: string, location: string, parameter: Parameter = 'sync
 const chunkSince = (path: string, location: string) =>
   endpoint<records.Policy[], [date: number, lastPolicyId: number]>(path, named(location), {
     fields: (date, lastPolicyId) => ({ lastUpdateDateTime: new Date(date), lastPolicyId, chunkSize: 10_000 }),
-    take: listOf<records.Policy>,
+    take: chunkOf<records.Policy>,
   })
 
 const marked = { answer: 'marked' } as const

@@ -1,7 +1,7 @@
 /** The reference records as the server sends them. */
 
 export interface TyreBrand { id: number; name: string }
-export interface TyrePattern { id: number; pattern: string; pattern_Short: string | null; tireBrandId: number }
+export interface TyrePattern { id: number; pattern: string; pattern_Short: string | null; tireBrandId: number | null }
 export interface TyreSize { id: number; size: string; sizeKey_2: string | null }
 
 export interface TyreProduct {

@@ -20,6 +20,8 @@ export interface Call {
   /** What is handed on of the answer. An answer that it can't read is a failure. */
   take?: (answer: never) => unknown
   timeout?: number
+  /** Told of a failure before the common handling. */
+  failed?: (failure: CallFailed) => Promise<unknown>
 }
 
 /** No caller sets a limit but the connection check; this only ends what would never end. */
@@ -62,8 +64,8 @@ function requestOf({ path, form = 'query', fields = {}, body, parts = [], ...cal
 /** Resolves to what the server answered, or rejects with `CallFailed`. */
 export async function send<T>(call: Call): Promise<T> {
   const failure: FailedRequest = { kind: 'error', status: 0, statusText: '', responseText: '' }
+  const [address, init] = requestOf(call)
   try {
-    const [address, init] = requestOf(call)
     const response = await fetch(address, { ...init, signal: AbortSignal.timeout(call.timeout ?? patience) })
     Object.assign(failure, { status: response.status, statusText: response.statusText })
     failure.responseText = await response.text()
@@ -75,16 +77,21 @@ export async function send<T>(call: Call): Promise<T> {
     return (call.take ? call.take(answer) : answer) as T
   } catch (error) {
     if ((error as Error).name === 'TimeoutError') failure.kind = 'timeout'
-    throw new CallFailed(failure)
+    throw new CallFailed(failure, error)
   }
 }
 
 /** The same with the common handling: a failure is logged under these names, and a 401 signs out. */
 export async function ask<T>(call: Call, file: string, location: string): Promise<T> {
+  const token = session.get('sessiontoken')
   try {
     return await send<T>(call)
   } catch (error) {
-    await HandleAPIError(error as CallFailed, file, location)
+    if (error instanceof CallFailed) {
+      await call.failed?.(error)
+      const earlierSession = call.token === undefined && token !== session.get('sessiontoken')
+      await HandleAPIError(error, file, location, earlierSession)
+    }
     throw error
   }
 }

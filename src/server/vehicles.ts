@@ -1,6 +1,6 @@
 import { progress } from '@/database/progress'
 import { decodeText } from '@/database/text'
-import { endpoint, listOf } from './endpoint'
+import { chunkOf, endpoint } from './endpoint'
 import { ask, type Field } from './transport'
 
 export interface KorvelVehicleRecord {
@@ -124,7 +124,7 @@ export async function CacheChunkDataPull_Vehicles(label: string): Promise<Vehicl
   for (;;) {
     const fields = { chunkSize, lastVehicleId: vehicles.at(-1)?.VehicleId ?? 0 }
     const path = '/TabletAPI/CacheVehicleData_Chunk'
-    const call = { path, form: 'form', fields, take: listOf<VehicleChunkRecord> } as const
+    const call = { path, form: 'form', fields, take: chunkOf<VehicleChunkRecord> } as const
     const chunk = await ask<VehicleChunkRecord[]>(call, 'apicommon', 'TabletAPI/CacheVehicleData_Chunk')
     if (!chunk.length) return vehicles
     for (const vehicle of chunk) vehicles.push(vehicle)

@@ -1,17 +1,17 @@
 /** While the upload rewrites ids, snapshots and queue rows, no screen is left. */
-let update: Promise<unknown> | null = null
+const updates = new Set<Promise<unknown>>()
 
 export async function duringDatabaseUpdate<T>(work: () => Promise<T>): Promise<T> {
   const running = work()
   const settled = running.catch(() => {})
-  update = settled
+  updates.add(settled)
   try {
     return await running
   } finally {
-    if (update === settled) update = null
+    updates.delete(settled)
   }
 }
 
 export async function WaitForDatabaseUpdateToFinish() {
-  while (update) await update
+  while (updates.size) await Promise.all(updates)
 }

@@ -1,9 +1,10 @@
 import { alert } from '@/device/prompts'
-import { database, transaction } from '@/database/connection'
+import { transaction } from '@/database/connection'
 import { Reported } from '@/database/log'
 import { run } from '@/database/query'
 import { encodeText, flagOf } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
+import { CallFailed } from '@/server/failures'
 import { pullVehicle } from '@/server/vehicles'
 
 const encoded = (text: string | null) => encodeText(text ?? '')
@@ -11,7 +12,7 @@ const encoded = (text: string | null) => encodeText(text ?? '')
 /** Fetches the vehicle with its axles and stores it under the id that was asked for, and its fleet where that is missing. */
 export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number) {
   const record = await pullVehicle(vehicleId)
-  if (!record) {
+  if (!record?.vehicleId) {
     void alert('No fleet data for vehicle id')
     throw new Reported(`The server has no vehicle ${vehicleId}`, true)
   }
@@ -38,6 +39,11 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
     if (!axles.length) return
     await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failure)
     await run(tx.insertInto('cache_vehicleaxledata').values(axles), failure)
-  }, database)
-  await CheckIfFleetExists(record.fleetId)
+  })
+  try {
+    await CheckIfFleetExists(record.fleetId)
+  } catch (error) {
+    // Only a vehicle that could not be fetched is a failed call.
+    throw error instanceof CallFailed ? new Reported(`The fleet of vehicle ${id} could not be fetched`, false, error) : error
+  }
 }

@@ -25,8 +25,10 @@ test('a vehicle without a fleet is done at once; one that the server does not kn
   await answers(path, { ...record, fleetId: null }, null)
   await download(5)
   expect(await vehicle()).toHaveLength(1)
-  await expect(download(6)).rejects.toMatchObject({ shown: true })
-  expect(await vehicle()).toHaveLength(1)
+  await expect(download(5)).rejects.toMatchObject({ shown: true })
+  await answers(path, { ...record, vehicleId: 0, vrm: '' })
+  await expect(download(5)).rejects.toMatchObject({ shown: true })
+  expect(await rows('select vrm from cache_vehicledata')).toEqual([['O%27N 1']])
 })
 
 test('changes are kept on the device once the server has taken them', async () => {

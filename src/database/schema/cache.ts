@@ -47,7 +47,7 @@ export const cacheTables = {
     isImageMandatory: flag,
   }),
   cache_vehiclecheckanswers: numbered({
-    id: number, questionId: number, answerIsChecked: flag, answerIsMileage: flag, mileage: number, questionType: number,
+    id: number, questionId: number, answerIsChecked: text, answerIsMileage: flag, mileage: number, questionType: number,
     comment: text, answerText: text, answerDate: text, answerImage: text, answerPending: flag,
     isStartOfDayAnswer: flag, isEndOfDayAnswer: flag,
   }),

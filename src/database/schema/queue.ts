@@ -31,7 +31,7 @@ export const queueTables = {
     id: number, addedtoqueuedate: number, userid: any, jobid: text, companyjobid: any, status: number,
     starteddate: number, axleconfigchanged: flag, fittername: text, fittersignatureimage: text,
     drivername: text, drivertelephone: text, driversignatureimage: text, drivernotavailable: flag,
-    authbyrole: text, goodscertified: flag, signaturestimestamp: number, mileage: any, mileagenotavailable: flag,
+    authbyrole: text, goodscertified: flag, signaturestimestamp: text, mileage: any, mileagenotavailable: flag,
     torquetarget: number, torquetagnumber: text, torquewrenchnumber: text, wheelremoved: flag,
     dayrate: flag, nightrate: flag, sitecharge: flag, adminfee: flag,
     fitternotes: text, ordernumber: text, thirdpartyref: text,

@@ -28,4 +28,3 @@ export type Schema = { [Name in TableName]: Row<(typeof schema)[Name]> }
 
 export const tableNames = Object.keys(schema) as TableName[]
 export const tableOf = (name: TableName): Table => schema[name]
-export const keyOf = (name: TableName) => Object.keys(schema[name].columns)[0]!

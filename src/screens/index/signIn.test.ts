@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CallFailed } from '@/server/failures'
 import { refusalOf } from './signIn'
-import { english } from './texts'
+import { signInTexts } from './texts'
 
 test.each([
   [401, '', { warning: 'Invalid username or password.' }],
@@ -13,5 +13,5 @@ test.each([
   [500, '', { warning: 'Internal Server Error. Code 500' }],
   [502, '', {}],
 ])('a login refused with %i %s', (status, responseText, shown) => {
-  expect(refusalOf(new CallFailed({ kind: 'error', status, statusText: '', responseText }), english)).toEqual(shown)
+  expect(refusalOf(new CallFailed({ kind: 'error', status, statusText: '', responseText }), signInTexts.english)).toEqual(shown)
 })

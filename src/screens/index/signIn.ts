@@ -1,5 +1,5 @@
 import type { CallFailed } from '@/server/failures'
-import type { english } from './texts'
+import type { signInTexts } from './texts'
 
 /** What a refused login shows: a line above the fields, or a dialog that has to be read. */
 export interface Refusal {
@@ -7,7 +7,7 @@ export interface Refusal {
   alert?: string
 }
 
-export function refusalOf({ status, request }: CallFailed, texts: Record<keyof typeof english, string>): Refusal {
+export function refusalOf({ status, request }: CallFailed, texts: typeof signInTexts.english): Refusal {
   const answer = request.responseText
   switch (status) {
     case 400:

@@ -31,7 +31,9 @@ export function describeApp() {
 
 /** The version is the last thing that a creation writes: without it the creation has still to be ended. */
 const CheckDatabaseExists = async () =>
-  (await tableExists('tabletdetails', database)) && (await GetTabletDetailValue_ForDetailName('databaseversion')) !== null
+  (await tableExists('cache_lastupdated', database)) &&
+  (await tableExists('tabletdetails', database)) &&
+  (await GetTabletDetailValue_ForDetailName('databaseversion')) !== null
 
 async function CheckDatabaseVersion() {
   const stored = String(await GetTabletDetailValue_ForDetailName('databaseversion'))

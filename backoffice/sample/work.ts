@@ -1,0 +1,70 @@
+import { brands, patterns, products, sizes } from './catalogue.ts'
+import { workItemTypes } from './lists.ts'
+import { wheelsOf, type SampleVehicle } from './vehicles.ts'
+
+const made = products.filter(({ l, v, o }) => l && v && !o)
+
+/** A tyre that is made, as work items name it. */
+function tyre(number: number) {
+  const { Id, b, p, s, l, v, r } = made[number * 997 % made.length]!
+  return {
+    TyreBrandId: b, TyreBrand_Display: brands.find(({ id }) => id === b)!.name,
+    TyrePatternId: p, TyrePattern_Display: patterns.find(({ id }) => id === p)!.pattern,
+    TyreSizeId: s, TyreSize_Display: sizes.find(({ id }) => id === s)!.size,
+    IsNew: !r, IsRemould: r, LoadSpeedIndex: l, SpeedRating: v, OtcReference: Id,
+  }
+}
+
+const workItem = (JobId: number, place: number, WorkItemTypeId: number, WheelPosition: string, over: object) => ({
+  WorkItemId: JobId * 100 + place, ParentWorkItemId: 0, WorkItemTypeId, JobId, WheelPosition, IsParent: true,
+  WorkItemType_Display: workItemTypes.find(({ WorkTypeId }) => WorkTypeId === WorkItemTypeId)!.Description,
+  SwapFromPosition: null, TyreRemovalReason: null, AdditionalTyreRemovalReasons: null, OtherTyreRemovalReason: null,
+  TyreBrandId: -1, TyreBrand_Display: null, TyrePatternId: -1, TyrePattern_Display: null, TyreSizeId: -1, TyreSize_Display: null,
+  IsNew: false, IsRemould: false, Barcode: null,
+  TreadDepth_Outer: null, TreadDepth_Middle: null, TreadDepth_Inner: null, TreadDepth_RegroovedTo: null, Pressure: 0, TorquedTo: 0,
+  Quantity: 0, SerialNumber: null, CasingBarcode: null, CasingDestinationId: 0, Comments: null, WheelRemoved: false,
+  NoTyreRemoved: false, CompletedDate: null, TabletInitiated: false, DotCode: null, LoadSpeedIndex: null, SpeedRating: null,
+  OtcReference: null, ...over,
+})
+
+export type WorkItem = ReturnType<typeof workItem>
+
+const type = {
+  fit: 1, removal: 2, fullInspection: 3, regroove: 5, majorRepair: 7, balance: 9, turnOnRim: 10, valve: 17, tube: 20,
+  suppliedTyre: 24, repair: 26, quickInspection: 27,
+}
+
+/** What is ordered by job type, each with the removal, the services and the goods that belong to it. */
+const orders: Record<number, { item: number; wheel: string; also?: number[]; [field: string]: unknown }[]> = {
+  1: [{ item: type.fit, wheel: 'A1', also: [type.removal, type.balance, type.valve], Comments: "Driver's side front" }],
+  2: [
+    { item: type.fit, wheel: 'B1', also: [type.removal, type.balance, type.turnOnRim, type.valve] },
+    { item: type.regroove, wheel: 'A2' },
+  ],
+  3: [
+    { item: type.suppliedTyre, wheel: '', Quantity: 2, SerialNumber: 'NV 4471 0926' },
+    { item: type.suppliedTyre, wheel: '', Quantity: 1 },
+  ],
+  6: [{ item: type.repair, wheel: 'B2', also: [type.majorRepair, type.tube] }],
+}
+
+export const orderedWork = (jobId: number, jobTypeId: number): WorkItem[] =>
+  (orders[jobTypeId] ?? []).flatMap(({ item, wheel, also = [], ...over }, row) => {
+    const place = row * 10 + 1
+    const ordered = tyre(jobId + row)
+    return [
+      workItem(jobId, place, item, wheel, { ...ordered, ...over }),
+      ...also.map((child, again) =>
+        workItem(jobId, place + again + 1, child, wheel, {
+          ParentWorkItemId: jobId * 100 + place, IsParent: false,
+          ...(child === type.removal && { ...ordered, TyreRemovalReason: 'Puncture', CasingDestinationId: 1 }),
+        })),
+    ]
+  })
+
+/** What an inspection found, wheel by wheel. */
+export const inspectedWheels = (jobId: number, { OsvAxleConfig }: SampleVehicle, quick: boolean): WorkItem[] =>
+  wheelsOf(OsvAxleConfig ?? '').map((wheel, place) =>
+    workItem(jobId, place + 1, quick ? type.quickInspection : type.fullInspection, wheel, {
+      TreadDepth_Outer: 7 + place % 3, TreadDepth_Middle: 8, TreadDepth_Inner: 6.5, Pressure: 110,
+    }))
