@@ -1,7 +1,14 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { address, control, device, openApp, phone, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
+
+/** The next start has an upgrade to do, and can't. */
+async function breakUpgrade(page: Page) {
+  await sql(page, `update tabletdetails set value = '2.9.9.0' where id = 'databaseversion'`)
+  await sql(page, `create trigger refuse before update on tabletdetails begin select raise(abort, 'no'); end`)
+}
 
 test.each([
   ['phone', phone],
@@ -59,8 +66,7 @@ test('a second window says that the app is already open', async () => {
 
 test('a start that fails tells it once and can be tried again', async () => {
   const page = await openApp(await device())
-  await sql(page, `update tabletdetails set value = '2.9.9.0' where id = 'databaseversion'`)
-  await sql(page, `create trigger refuse before update on tabletdetails begin select raise(abort, 'no'); end`)
+  await breakUpgrade(page)
   await page.reload()
   await page.getByText('An error has occured when trying to update the database').waitFor()
   await page.getByRole('button', { name: 'OK' }).click()
@@ -113,8 +119,7 @@ test('a database that could not be started can be tried again', async () => {
 
 test('the second of two quick taps does not answer the next question', async () => {
   const page = await openApp(await device())
-  await sql(page, `update tabletdetails set value = '2.9.9.0' where id = 'databaseversion'`)
-  await sql(page, `create trigger refuse before update on tabletdetails begin select raise(abort, 'no'); end`)
+  await breakUpgrade(page)
   await sql(page, 'drop table log')
   await page.reload()
   const ok = page.getByRole('button', { name: 'OK' })
