@@ -14,20 +14,32 @@ import { CacheChunkDataPull_Vehicles } from '@/server/vehicles'
 const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
 const ms = (value: number) => `${value < 10 ? value.toFixed(1) : Math.round(value)} ms`
 
-async function time(work: () => Promise<unknown>) {
+/** What went to waiting for the server, which no writing can shorten. */
+let waited = 0
+const ask = fetch
+window.fetch = async (...call) => {
   const started = performance.now()
-  await work()
-  return performance.now() - started
+  const answer = await ask(...call)
+  const text = await answer.text()
+  waited += performance.now() - started
+  return new Response(text, answer)
 }
 
-/** How long the same rows take bare SQLite in the same worker. */
-async function bare(...tables: TableName[]) {
+async function time(work: () => Promise<unknown>) {
+  const started = performance.now()
+  waited = 0
+  await work()
+  return performance.now() - started - waited
+}
+
+/** How long the same rows and indexes take bare SQLite in the same worker. */
+async function bare(tables: Partial<Record<TableName, number[]>>) {
   let total = 0
-  for (const table of tables) {
+  for (const [table, indexed] of Object.entries(tables) as [TableName, number[]][]) {
     const rows = (await database.selectFrom(table).selectAll().execute()).map(row => Object.values(row))
     total += await new Promise<number>(done => {
       worker.addEventListener('message', ({ data }: MessageEvent<{ took?: number }>) => data.took && done(data.took))
-      worker.postMessage({ bare: { rows } })
+      worker.postMessage({ bare: { rows, indexed } })
     })
   }
   return total
@@ -43,6 +55,7 @@ async function downloadVehicles() {
     vehicle.FleetNumber, String(vehicle.IsTrailer), vehicle.OsvAxleConfig, vehicle.LocationId, vehicle.LastInspectedDate,
   ])
   await SqliteNewBatchTransaction(insertRows('insert or replace', 'cache_vehicledata', columns, rows), { label: '', total: rows.length })
+  await CreateIndex_VehicleVRM()
 }
 
 async function downloadCatalogue() {
@@ -60,15 +73,14 @@ async function bench(user: string, password: string) {
 
   const vehicles = await time(downloadVehicles)
   const catalogue = await time(downloadCatalogue)
-  await CreateIndex_VehicleVRM()
   const { vrm } = await database.selectFrom('cache_vehicledata').select('vrm').offset(70_000).limit(1).executeTakeFirstOrThrow()
   const lookup = await time(() => database.selectFrom('cache_vehicledata').selectAll().where('vrm', '=', vrm).execute())
   return {
     'opening the database': ms(opening),
     'creating its tables': ms(creating),
-    'first download of 100,000 vehicles, against bare SQLite': against(vehicles, await bare('cache_vehicledata')),
+    'first download of 100,000 vehicles, against bare SQLite': against(vehicles, await bare({ cache_vehicledata: [1] })),
     'first download of the tyre catalogue, against bare SQLite':
-      against(catalogue, await bare('cache_tyresizedata', 'cache_tyrebranddata', 'cache_tyrepatterndata', 'cache_otclinks')),
+      against(catalogue, await bare({ cache_tyresizedata: [1, 2], cache_tyrebranddata: [1], cache_tyrepatterndata: [3], cache_otclinks: [] })),
     'a vehicle by its registration, of 100,000': ms(lookup),
   }
 }

@@ -2,10 +2,12 @@ import { opened } from '@/database/worker'
 
 export interface Bare {
   rows: unknown[][]
+  /** The columns that the app has indexes on, by their places. */
+  indexed: number[]
 }
 
 /** The rows by SQLite alone, into a table of the same keys. */
-async function writeBare({ rows }: Bare) {
+async function writeBare({ rows, indexed }: Bare) {
   const { database } = await opened
   const columns = rows[0]!.map((_, place) => `c${place}`)
   const key = typeof rows[0]![0] === 'number' ? 'integer primary key' : 'unique'
@@ -17,6 +19,7 @@ async function writeBare({ rows }: Bare) {
     database.exec({ sql: `insert into bare select ${values} from json_each(?)`, bind: [JSON.stringify(rows.slice(from, from + 499))] })
   }
   database.exec('commit')
+  for (const place of indexed) database.exec(`create index bare${place} on bare (c${place})`)
   self.postMessage({ took: performance.now() - started })
 }
 

@@ -117,6 +117,18 @@ test('a database that could not be started can be tried again', async () => {
   await page.waitForSelector('#all.shown')
 })
 
+test('a creation that failed can be tried again', async () => {
+  const page = await openApp(await device())
+  for (const table of ['settings', 'tabletdetails', 'photos']) await sql(page, `drop table ${table}`)
+  await sql(page, 'create view photos as select 1 one')
+  await page.reload()
+  await page.getByText('This screen could not be opened.').waitFor()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await sql(page, 'drop view photos')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.waitForSelector('#all.shown')
+})
+
 test('the second of two quick taps does not answer the next question', async () => {
   const page = await openApp(await device())
   await breakUpgrade(page)

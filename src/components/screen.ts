@@ -3,7 +3,6 @@ import { onBackButton } from '@/device/backButton'
 import { openPage, type ScreenName } from '@/device/page'
 import { alert as tell, ask, leavePrompt } from '@/device/prompts'
 import { session, type SessionKey } from '@/device/stores'
-import { isOpen } from '@/database/connection'
 import { CreateLogEntry, Reported } from '@/database/log'
 import { SignedOut } from '@/server/failures'
 import { WaitForDatabaseUpdateToFinish } from '@/upload/databaseUpdate'
@@ -87,7 +86,8 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
       screen.state.value = 'starting'
       try {
         session.set('currentPage', pageName)
-        if (isOpen()) await UpdateLanguage()
+        // The sign-in screen has to make the database ready first.
+        if (name !== 'index') await UpdateLanguage()
         await start()
         here()
         screen.state.value = 'shown'

@@ -36,6 +36,20 @@ test('a joined transaction is undone alone when its caller goes on', async () =>
   expect(await rows('select id from jobs')).toEqual([['a']])
 })
 
+test('nothing is committed of a transaction that a full disk has undone', async () => {
+  await rows('pragma max_page_count = 1')
+  const work = transaction(async tx => {
+    await tx.insertInto('jobs').values({ id: 'before' }).execute()
+    await transaction(inner => inner.insertInto('photos').values({ image: 'x'.repeat(1e6) }).execute(), tx).catch(() => {})
+    await tx.insertInto('jobs').values({ id: 'after' }).execute()
+  })
+  await expect(work).rejects.toThrow('SQLite has undone the transaction')
+  await rows('pragma max_page_count = 1000000')
+  expect(await rows('select id from jobs')).toEqual([])
+  await transaction(tx => tx.insertInto('jobs').values({ id: 'next' }).execute())
+  expect(await rows('select id from jobs')).toEqual([['next']])
+})
+
 test('what waits inside a transaction for its end is given up, and the next goes on', async () => {
   vi.useFakeTimers()
   const stuck = transaction(async tx => {

@@ -32,6 +32,7 @@ class Connection implements DatabaseConnection {
   /** Held from a transaction's start to its end. */
   private endTurn: (() => void) | null = null
   private latest = ''
+  private undone = false
 
   async executeQuery<Row>({ sql, parameters }: CompiledQuery): Promise<QueryResult<Row>> {
     this.latest = sql
@@ -42,6 +43,7 @@ class Connection implements DatabaseConnection {
       const { rows, changes, insertId } = await engine.run(sql, parameters)
       return { rows: rows as Row[], numAffectedRows: BigInt(changes), insertId: BigInt(insertId) }
     } catch (error) {
+      if (this.endTurn) await this.lookForRollback()
       throw new StatementFailed(sql, parameters, error)
     } finally {
       endTurn?.()
@@ -59,6 +61,7 @@ class Connection implements DatabaseConnection {
   }
 
   async commit() {
+    if (this.undone) throw new Error('SQLite has undone the transaction')
     await this.control('commit')
     this.end()
   }
@@ -74,6 +77,19 @@ class Connection implements DatabaseConnection {
 
   async *streamQuery(): AsyncIterableIterator<never> {
     throw new Error('Rows come all at once')
+  }
+
+  /**
+   * After some errors, a full disk among them, SQLite undoes the whole transaction by itself, and what follows would be
+   * committed alone. A new one that can begin shows it; it is never committed.
+   */
+  private async lookForRollback() {
+    try {
+      await this.control('begin')
+      this.undone = true
+    } catch {
+      // The transaction is still open.
+    }
   }
 
   private async control(sql: string) {

@@ -50,8 +50,8 @@ async function open(worker: Worker) {
     throw error
   }
   useEngine({ run })
-  // What is not persistent the browser may clear when space is short.
-  await navigator.storage.persist()
+  // What is not persistent the browser may clear when space is short. Some ask the person: nothing waits for that.
+  void navigator.storage.persist().catch(() => {})
 }
 
 let opening: Promise<void> | null = null

@@ -9,7 +9,7 @@ import type {
   DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
 } from '@/server/records'
 import type { Id } from './catalogue'
-import { asSent, clearTable, id, rowsOf, storeRows, wholeWriter, words, wordsOr } from './lists'
+import { asSent, clearTable, id, rowsInPlace, storeRows, wholeWriter, words, wordsOr } from './lists'
 
 const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
   ({ location, description, code, details: code === 205 ? timedStatement : statement })
@@ -40,7 +40,7 @@ export const CacheWorkPriorities = wholeWriter({
 export const CacheFollowUpWorkOptions = (options: readonly FollowUpWorkOption[]) =>
   transaction(async tx => {
     const location = 'CacheFollowUpWorkOptions'
-    const rows = rowsOf(options, option => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)], location)
+    const rows = rowsInPlace(options, option => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)], location)
     await storeRows([clearTable('cache_followupworkoptions')], told(location, 'Failed to delete followup work options', 205), tx)
     await storeRows(insertRows('insert or replace', 'cache_followupworkoptions', ['id', 'followUpWork'], rows),
       told(location, 'Failed to insert followup work options', 205), tx)

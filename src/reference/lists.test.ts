@@ -35,6 +35,7 @@ test('a dated list is written over the stored rows, dated and indexed', async ()
 test.each([
   ['nothing new', { body: { Data: [] } }, null],
   ['no list', { body: { Data: null } }, null],
+  ['no data', { body: {} }, null],
   ['a failed pull', { status: 500 }, CallFailed],
   ['records that can not be read', { body: { Data: [{ id: 2 }, { name: 'No id' }] } }, Error],
 ])('%s leaves the rows and their date, on a complete refresh too', async (_, answer, failure) => {
@@ -110,6 +111,7 @@ test('the whole lists replace their tables in the order of the server, or leave 
   await choices.CacheSiteConditions([])
   expect(await choices.GetTabletSiteConditions()).toEqual([])
   await choices.CacheFollowUpWorkOptions([{ KorvelFollowUpWorkOptionId: 1, Name: 'A' }, { KorvelFollowUpWorkOptionId: 1, Name: `"B"` }])
+  await expect(choices.CacheFollowUpWorkOptions([{ Name: 'No id' } as never])).rejects.toThrow()
   expect(await choices.GetTabletFollowUpWorkOptionById(1)).toBe('"B"')
 })
 

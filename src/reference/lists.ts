@@ -56,7 +56,7 @@ export function rowsOf<Record>(records: readonly Record[], row: (record: Record)
 }
 
 /** For a write that empties the table first: records that all are no rows must not leave it empty. */
-function rowsInPlace<Record>(records: readonly Record[], row: (record: Record) => Values, location: string): Values[] {
+export function rowsInPlace<Record>(records: readonly Record[], row: (record: Record) => Values, location: string): Values[] {
   const rows = rowsOf(records, row, location)
   if (records.length && !rows.length) throw new Reported('No record could be read')
   return rows
@@ -68,7 +68,7 @@ interface DatedList<Name extends TableName & DatedTable, Record> extends List<Na
   location: string
   label: string
   pull: (since: number) => Promise<Record[]>
-  indexes: readonly ((on: Queries) => Promise<void>)[]
+  indexes: readonly (() => Promise<void>)[]
 }
 
 /**
@@ -84,10 +84,8 @@ export const datedWriter =
     if (!rows.length) return
     const inserts = insertRows('insert or replace', table, columns, rows)
     await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table)] : []), ...inserts], { label, total: records.length })
-    await transaction(async tx => {
-      await UpdateCache_UpdateLastUpdatedDate(Date.now(), table, tx)
-      for (const index of indexes) await index(tx)
-    })
+    await UpdateCache_UpdateLastUpdatedDate(Date.now(), table)
+    for (const index of indexes) await index()
   }
 
 interface WholeList<Name extends TableName, Record> extends List<Name, Record> {

@@ -43,6 +43,12 @@ test('an answer that does not read as JSON is a failure, and the log holds no to
   expect(details).not.toContain(session.get('sessiontoken'))
 })
 
+test('an answer that breaks off counts as none', async () => {
+  const body = new ReadableStream({ start: stream => (stream.enqueue(new Uint8Array(3)), stream.error(new TypeError('network'))) })
+  vi.stubGlobal('fetch', async () => new Response(body, { status: 200 }))
+  await expect(ask({ path }, 'common', 'here')).rejects.toMatchObject({ status: 0 })
+})
+
 test('a rejected session is told once and leads to the sign-in screen, even if nothing can be logged', async () => {
   await rows('drop table log')
   session.set('sessiontoken', 'old')

@@ -16,9 +16,9 @@ export const endpoint =
   }
 
 /** No value is an empty list. Anything else that is no list can't be read, so that it never empties a table. */
-export function listOf<Row>(answer: Row[] | null): Row[] {
+export function listOf<Row>(answer: Row[] | null | undefined): Row[] {
   if (Array.isArray(answer)) return answer
-  if (answer === null) return []
+  if (answer === null || answer === undefined) return []
   throw new Error('No list')
 }
 

@@ -67,8 +67,9 @@ export async function send<T>(call: Call): Promise<T> {
   const [address, init] = requestOf(call)
   try {
     const response = await fetch(address, { ...init, signal: AbortSignal.timeout(call.timeout ?? patience) })
-    Object.assign(failure, { status: response.status, statusText: response.statusText })
+    // An answer that breaks off is none.
     failure.responseText = await response.text()
+    Object.assign(failure, { status: response.status, statusText: response.statusText })
     if (!response.ok) throw new Error(response.statusText)
     failure.kind = 'parsererror'
     const marked = response.headers.get('Content-Type')?.includes('json') ?? false
