@@ -110,9 +110,10 @@ test('a page that is left in the middle of a write loses only that write', async
 
 test('a database that could not be started can be tried again', async () => {
   const context = await device()
-  await context.route('**/*.wasm', route => route.abort(), { times: 1 })
+  await context.route('**/*.wasm', route => route.abort())
   const page = await openApp(context)
   await page.getByText('This screen could not be opened.').waitFor()
+  await context.unroute('**/*.wasm')
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.waitForSelector('#all.shown')
 })

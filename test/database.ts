@@ -22,7 +22,7 @@ export function useMemory(kept?: Uint8Array) {
     )
   }
   const current = open
-  useEngine({ run: async (sql, parameters) => execute(sqlite3, current, sql, parameters) })
+  useEngine({ run: async (...statement) => execute(sqlite3, current, ...statement) })
 }
 
 export const keep = () => capi.sqlite3_js_db_export(open)

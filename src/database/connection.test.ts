@@ -43,7 +43,7 @@ test('nothing is committed of a transaction that a full disk has undone', async 
     await transaction(inner => inner.insertInto('photos').values({ image: 'x'.repeat(1e6) }).execute(), tx).catch(() => {})
     await tx.insertInto('jobs').values({ id: 'after' }).execute()
   })
-  await expect(work).rejects.toThrow('SQLite has undone the transaction')
+  await expect(work).rejects.toThrow('The transaction has been undone')
   await rows('pragma max_page_count = 1000000')
   expect(await rows('select id from jobs')).toEqual([])
   await transaction(tx => tx.insertInto('jobs').values({ id: 'next' }).execute())

@@ -32,7 +32,6 @@ class Connection implements DatabaseConnection {
   /** Held from a transaction's start to its end. */
   private endTurn: (() => void) | null = null
   private latest = ''
-  private undone = false
 
   async executeQuery<Row>({ sql, parameters }: CompiledQuery): Promise<QueryResult<Row>> {
     this.latest = sql
@@ -40,10 +39,9 @@ class Connection implements DatabaseConnection {
     try {
       if (!this.endTurn) endTurn = await turns.take(sql)
       if (!engine) throw new Error('The database is not open')
-      const { rows, changes, insertId } = await engine.run(sql, parameters)
+      const { rows, changes, insertId } = await engine.run(sql, parameters, this.endTurn !== null)
       return { rows: rows as Row[], numAffectedRows: BigInt(changes), insertId: BigInt(insertId) }
     } catch (error) {
-      if (this.endTurn) await this.lookForRollback()
       throw new StatementFailed(sql, parameters, error)
     } finally {
       endTurn?.()
@@ -61,7 +59,6 @@ class Connection implements DatabaseConnection {
   }
 
   async commit() {
-    if (this.undone) throw new Error('SQLite has undone the transaction')
     await this.control('commit')
     this.end()
   }
@@ -77,19 +74,6 @@ class Connection implements DatabaseConnection {
 
   async *streamQuery(): AsyncIterableIterator<never> {
     throw new Error('Rows come all at once')
-  }
-
-  /**
-   * After some errors, a full disk among them, SQLite undoes the whole transaction by itself, and what follows would be
-   * committed alone. A new one that can begin shows it; it is never committed.
-   */
-  private async lookForRollback() {
-    try {
-      await this.control('begin')
-      this.undone = true
-    } catch {
-      // The transaction is still open.
-    }
   }
 
   private async control(sql: string) {
@@ -131,8 +115,12 @@ export async function transaction<T>(work: (tx: Queries) => Promise<T>, on: Quer
     await sql`release joined`.execute(on)
     return result
   } catch (error) {
-    await sql`rollback to joined`.execute(on)
-    await sql`release joined`.execute(on)
+    try {
+      await sql`rollback to joined`.execute(on)
+      await sql`release joined`.execute(on)
+    } catch {
+      // SQLite has undone the whole transaction: it takes no more statements, and can't be committed.
+    }
     throw error
   }
 }

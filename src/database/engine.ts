@@ -8,10 +8,20 @@ export interface Answer {
 }
 
 export interface Engine {
-  run(sql: string, parameters: readonly unknown[]): Promise<Answer>
+  /**
+   * After some errors, a full disk among them, SQLite undoes a whole transaction by itself, and what follows would be
+   * committed alone: what belongs `inside` one is refused then.
+   */
+  run(sql: string, parameters: readonly unknown[], inside?: boolean): Promise<Answer>
 }
 
-export function execute(sqlite3: Sqlite3Static, open: Database, sql: string, parameters: readonly unknown[]): Answer {
+/** Missing in the library's types. */
+interface Autocommit {
+  sqlite3_get_autocommit(open: Database): number
+}
+
+export function execute(sqlite3: Sqlite3Static, open: Database, sql: string, parameters: readonly unknown[], inside = false): Answer {
+  if (inside && (sqlite3.capi as unknown as Autocommit).sqlite3_get_autocommit(open)) throw new Error('The transaction has been undone')
   const rows: Answer['rows'] = []
   open.exec({
     sql,

@@ -1,10 +1,12 @@
 import { useEngine } from './connection'
 import type { Answer } from './engine'
+import type { Statement } from './worker'
 
 /** The file serves one page at a time. */
 export class OpenElsewhere extends Error {}
 
 const patience = 1500
+const lingering = 8000
 
 /** Held as long as the page lives. A page that has just been left may still hold it. */
 const takeLock = () =>
@@ -32,24 +34,35 @@ function channelTo(worker: Worker) {
     for (const { reject } of waiting.values()) reject(new Error(message || 'The database could not be started'))
     waiting.clear()
   }
-  return (sql: string, parameters: readonly unknown[]) =>
+  return (sql: string, parameters: readonly unknown[], inside = false) =>
     new Promise<Answer>((resolve, reject) => {
       waiting.set(++last, { resolve, reject })
-      worker.postMessage({ id: last, sql, parameters })
+      worker.postMessage({ id: last, sql, parameters, inside } satisfies Statement)
     })
 }
 
 let lock: Promise<void> | null = null
 
-async function open(worker: Worker) {
-  const run = channelTo(worker)
-  try {
-    await run('select 1', [])
-  } catch (error) {
-    worker.terminate()
-    throw error
+/**
+ * After a reload the previous page's file handles can linger for some seconds. A worker that fails keeps those that it got,
+ * so each attempt has its own.
+ */
+async function start(newWorker: () => Worker) {
+  for (const started = Date.now(); ; await new Promise(again => setTimeout(again, 100))) {
+    const worker = newWorker()
+    const run = channelTo(worker)
+    try {
+      await run('select 1', [])
+      return run
+    } catch (error) {
+      worker.terminate()
+      if (Date.now() - started > lingering) throw error
+    }
   }
-  useEngine({ run })
+}
+
+async function open(newWorker: () => Worker) {
+  useEngine({ run: await start(newWorker) })
   // What is not persistent the browser may clear when space is short. Some ask the person: nothing waits for that.
   void navigator.storage.persist().catch(() => {})
 }
@@ -62,7 +75,7 @@ export async function openDatabase(worker = databaseWorker) {
     lock = null
     throw error
   }))
-  await (opening ??= open(worker()).catch(error => {
+  await (opening ??= open(worker).catch(error => {
     opening = null
     throw error
   }))

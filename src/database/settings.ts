@@ -18,6 +18,7 @@ export type SettingName = keyof typeof defaults
 export type DetailName =
   | 'databaselastupdated'
   | 'databaseversion'
+  | 'deviceidentifier'
   | 'initialdatacachecomplete'
   | 'lastlogin_time'
   | 'lastlogin_userid'
