@@ -27,6 +27,8 @@ export default defineConfig({
         ],
       },
       workbox: {
+        // The very first page has its later parts offline too.
+        clientsClaim: true,
         globPatterns: ['**/*.{html,js,css,svg,png,xml,wasm}'],
         globIgnores: ['**/sqlite3-{worker1,opfs}*'],
         maximumFileSizeToCacheInBytes: 4_000_000,

@@ -44,7 +44,7 @@ test('every opening forgets the session, shows the van and speaks the chosen lan
 test('it opens again without a network', async () => {
   const context = await device()
   const page = await openApp(context)
-  await page.evaluate(() => navigator.serviceWorker.ready)
+  await page.waitForFunction(() => navigator.serviceWorker.controller)
   await context.setOffline(true)
   await page.reload()
   await page.waitForSelector('#all.shown')
