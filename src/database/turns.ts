@@ -1,5 +1,7 @@
 /** In production only a deadlock takes so long; in tests it is to be seen at once. */
 const patience = import.meta.env.PROD ? 120_000 : 4000
+/** Counted in steps: a device that sleeps makes none, and its writes are still good when it wakes. */
+const steps = 10
 
 /** The one connection serves one transaction, or one statement outside of any, at a time. */
 export class Turns {
@@ -14,9 +16,12 @@ export class Turns {
     let end!: () => void
     const before = this.last
     this.last = new Promise<void>(ended => (end = ended))
-    let overdue: ReturnType<typeof setTimeout> | undefined
+    let overdue: ReturnType<typeof setInterval> | undefined
     const tooLong = new Promise<never>((_, reject) => {
-      overdue = setTimeout(() => reject(new Error(`Waited too long: ${waiting}\nbehind: ${this.holder()}`)), patience)
+      let left = steps
+      overdue = setInterval(() => {
+        if (--left === 0) reject(new Error(`Waited too long: ${waiting}\nbehind: ${this.holder()}`))
+      }, patience / steps)
     })
     try {
       await Promise.race([before, tooLong])
@@ -24,7 +29,7 @@ export class Turns {
       void before.then(end)
       throw error
     } finally {
-      clearTimeout(overdue)
+      clearInterval(overdue)
     }
     this.holder = holding
     return end
