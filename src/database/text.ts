@@ -10,8 +10,11 @@ export const flagOf = (value: boolean | null | undefined): Flag => (value === tr
 export const isSet = (value: string | number | null | undefined) =>
   value !== null && value !== undefined && value !== '' && value !== 'NULL' && value !== 'null'
 
+/** As drop-downs and stored rows hand ids over. */
+export type Id = string | number | null | undefined
+
 /** The leading digits of a text, as drop-downs and stored ids hand them over; null for what is no number. */
-export function wholeNumber(value: string | number | null | undefined): number | null {
+export function wholeNumber(value: Id): number | null {
   const read = parseInt(String(value), 10)
   return Number.isNaN(read) ? null : read
 }

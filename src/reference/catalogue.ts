@@ -2,14 +2,11 @@ import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { timedStatement } from '@/database/log'
 import { one, raw } from '@/database/query'
-import { decodeText, wholeNumber } from '@/database/text'
+import { decodeText, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes } from '@/server/pulls'
 import type { TyreBrand, TyrePattern, TyreSize } from '@/server/records'
 import { datedWriter, id, words, wordsOr } from './lists'
 import { CreateIndex_BrandName, CreateIndex_PatternCombinedName, CreateIndex_SizeDescription, CreateIndex_SizeKey_2 } from './maintenance'
-
-/** As drop-downs and stored rows hand them over. */
-export type Id = string | number | null | undefined
 
 export const UpdateCache_TyreSizeData = datedWriter({
   location: 'UpdateCache_TyreSizeData',

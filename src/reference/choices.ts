@@ -4,17 +4,16 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { statement, timedStatement, type Failure } from '@/database/log'
 import { all, one, raw } from '@/database/query'
 import type { TableName } from '@/database/schema/schema'
-import { flagOf, wholeNumber } from '@/database/text'
+import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type {
   DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
 } from '@/server/records'
-import type { Id } from './catalogue'
 import { asSent, clearTable, id, rowsInPlace, storeRows, wholeWriter, words, wordsOr } from './lists'
 
 const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
   ({ location, description, code, details: code === 205 ? timedStatement : statement })
 
-/** Short lists of the server that the fitter picks from, each replaced whole. */
+// Short lists of the server that the fitter picks from, each replaced whole.
 
 export const CacheSiteConditions = wholeWriter({
   location: 'CacheSiteConditions', undeleted: 'Unable to delete site conditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
@@ -36,6 +35,7 @@ export const CacheWorkPriorities = wholeWriter({
   location: 'CacheWorkPriorities', undeleted: 'Unable to delete work priorities', table: 'cache_workpriority', columns: ['id', 'priority'],
   row: (priority: WorkPriority) => [id(priority.WorkPriorityId), asSent(priority.Name)],
 })
+
 /** The server may name an option twice: the later one holds. */
 export const CacheFollowUpWorkOptions = (options: readonly FollowUpWorkOption[]) =>
   transaction(async tx => {

@@ -3,10 +3,9 @@ import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { all, one } from '@/database/query'
 import { GetTabletSetting } from '@/database/settings'
-import { decodeText, isSet, wholeNumber } from '@/database/text'
+import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes } from '@/server/pulls'
 import type { CasingDestination, Described, RemovalReason, WorkItemType } from '@/server/records'
-import type { Id } from './catalogue'
 import { asSent, id, rowsOf, storeRows, type List } from './lists'
 
 /** What follows `description` in the names of columns and fields. */

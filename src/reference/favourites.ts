@@ -3,6 +3,7 @@ import { database, transaction } from '@/database/connection'
 import { timedStatement } from '@/database/log'
 import { all, raw, run } from '@/database/query'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
+import { clearTable, storeRows } from './lists'
 
 /** Replaces the list by what the catalogue holds of the company's favourites. A failed pull leaves it. */
 async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
@@ -12,9 +13,9 @@ async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
   const names = (list: readonly string[]) => sql.join(list.map(name => sql.ref(name)))
   const name = kind === 'brands' ? 'CommonBrands' : 'CommonSizes'
   await transaction(async tx => {
-    await run(raw(sql`delete from ${sql.table(table)}`, tx), {
+    await storeRows([clearTable(table)], {
       location: `Delete${name}`, description: `Failed to delete common ${kind}`, code: 205, details: timedStatement,
-    })
+    }, tx)
     const favourites = sql`select ${names(source)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
     await run(raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx), {
       location: `UpdateCache_${name}`, description: `Failed to update common ${kind}`, code: 204,

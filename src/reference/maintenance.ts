@@ -2,14 +2,15 @@ import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { one, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
+import { clearTable, storeRows } from './lists'
 
 export async function DeleteAllFromCacheTable_ForTableName(clear: boolean, table: TableName, on: Queries = database) {
   if (!clear) return
-  await run(raw(sql`delete from ${sql.table(table)}`, on), {
+  await storeRows([clearTable(table)], {
     location: 'DeleteAllFromCacheTable_ForTableName',
     description: `Failed to clear ${table} cache table`,
     code: 204,
-  })
+  }, on)
 }
 
 async function count(table: TableName, location: string, description: string, code: number, on: Queries): Promise<number> {

@@ -2,9 +2,8 @@ import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { timedStatement } from '@/database/log'
 import { all } from '@/database/query'
-import { wholeNumber } from '@/database/text'
+import { wholeNumber, type Id } from '@/database/text'
 import type { Policy, PolicyFleetLink } from '@/server/records'
-import type { Id } from './catalogue'
 import { asSent, deleteRows, id, orNull, rowsOf, storeRows, wordsOr } from './lists'
 
 const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const

@@ -1,9 +1,8 @@
 import { insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { all, one } from '@/database/query'
-import { wholeNumber } from '@/database/text'
+import { wholeNumber, type Id } from '@/database/text'
 import type { TyreProduct } from '@/server/records'
-import type { Id } from './catalogue'
 import { asSent, id, rowsOf } from './lists'
 
 /** Writes the products over the stored ones. The caller dates them. */

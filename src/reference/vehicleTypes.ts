@@ -1,8 +1,7 @@
 import { database, type Queries } from '@/database/connection'
 import { timedStatement } from '@/database/log'
 import { all, one } from '@/database/query'
-import { wholeNumber } from '@/database/text'
-import type { Id } from './catalogue'
+import { wholeNumber, type Id } from '@/database/text'
 import { orNull } from './lists'
 
 const failure = (location: string, description: string) => ({ location, description, code: 205, details: timedStatement })

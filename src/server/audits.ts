@@ -1,6 +1,5 @@
-import { device } from '@/device/stores'
 import { endpoint, listOf } from './endpoint'
-import { linkToParent, type JobListRecord, type NewJob, type NewJobReply } from './jobs'
+import { linkToParent, newJobFields, type JobListRecord, type NewJob, type NewJobReply } from './jobs'
 import type { Field } from './transport'
 
 export interface FleetAuditJobRecord extends JobListRecord {
@@ -20,12 +19,7 @@ const Paused = 9
 const initiate = endpoint<NewJobReply | 0, [job: NewJob, locationId: Field]>(
   '/TabletAPI/InitiateTabletFleetAudit',
   ['fleetauditmain', 'InitiateTabletFleetAudit'],
-  {
-    fields: ({ jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId }, locationId) => ({
-      jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId, InspectionLocationId: locationId,
-      tabletVersionNumberAtInitiation: device.get('app_version'),
-    }),
-  },
+  { fields: (job, locationId) => newJobFields(job, { InspectionLocationId: locationId }) },
 )
 
 export const InitiateTabletFleetAudit = async (job: NewJob, locationId: Field) => linkToParent(await initiate(job, locationId), job)

@@ -4,7 +4,7 @@ import { CreateLogEntry } from '@/database/log'
 import { CheckConnectionToServer } from './connection'
 import { endpoint, listOf } from './endpoint'
 import { CallFailed } from './failures'
-import type { Field } from './transport'
+import type { Field, Fields } from './transport'
 
 /** What the lists of jobs hold at least. */
 export interface JobListRecord {
@@ -45,7 +45,7 @@ export interface NewJob {
   parentjobid?: string | number | null
 }
 
-const unique = (ids: readonly number[] | null) => listOf(ids as number[]).map(String)
+const asTexts = (ids: number[] | null) => listOf(ids).map(String)
 const running = (jobs: JobListRecord[]) => jobs.filter(({ jobTypeId }) => jobTypeId !== 4 && jobTypeId !== 5)
 
 export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
@@ -64,7 +64,7 @@ export const LoadJobPhotos_ForJobId = endpoint<JobPhotoRecord[], [jobId: Field]>
 export const GetNumberOfJobsOnHold = endpoint<string[]>(
   '/TabletAPI/GetAllJobIDsOfPausedJobs',
   ['home', 'GetNumberOfJobsToDo'],
-  { take: unique },
+  { take: asTexts },
 )
 
 /** Without fleet audits and their inspections, which have lists of their own. */
@@ -77,7 +77,7 @@ export const LoadJobsOnHold = endpoint<JobListRecord[]>(
 export const GetListOfAvailableJobIds = endpoint<string[], [showPaused: boolean]>(
   '/TabletAPI/GetCountOfAvailableJobs',
   ['apicommon', 'TabletAPI/GetCountOfAvailableJobs'],
-  { fields: showPaused => ({ showPaused }), take: unique },
+  { fields: showPaused => ({ showPaused }), take: asTexts },
 )
 
 export const LoadJobsToDo = endpoint<JobListRecord[]>(
@@ -133,14 +133,17 @@ const tell = (description: string, details: string) =>
     isError: false,
   })
 
+/** What the server is told of a new job, with what its kind adds. */
+export const newJobFields = ({ jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId }: NewJob, added: Fields): Fields => ({
+  jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId, ...added,
+  tabletVersionNumberAtInitiation: device.get('app_version'),
+})
+
 const initiate = endpoint<NewJobReply | 0, [job: NewJob, transactionCount: Field]>(
   '/TabletAPI/InitiateTabletJob',
   ['jobcommon', 'InitiateTabletJob'],
   {
-    fields: ({ jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId }, transactionCount) => ({
-      jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId, transactionCount,
-      tabletVersionNumberAtInitiation: device.get('app_version'),
-    }),
+    fields: (job, transactionCount) => newJobFields(job, { transactionCount }),
     failed: ({ request: { kind, status, statusText, responseText } }) => {
       const response = JSON.stringify({ status, statusText, responseText })
       return tell('Initiation of Job FAILED', `Response: ${response} | Status: ${kind} | Error Details: ${statusText}`)

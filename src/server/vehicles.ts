@@ -1,7 +1,7 @@
 import { progress } from '@/database/progress'
 import { decodeText } from '@/database/text'
 import { chunkOf, endpoint } from './endpoint'
-import { ask, type Field } from './transport'
+import type { Field } from './transport'
 
 export interface KorvelVehicleRecord {
   /** 0 where the server has no such vehicle. */
@@ -116,16 +116,17 @@ export const FixVehicleOnKorvel = endpoint<KorvelVehicleRecord, [jobId: Field, v
   },
 )
 
-const chunkSize = 10_000
+const vehicleChunk = endpoint<VehicleChunkRecord[], [lastVehicleId: number]>(
+  '/TabletAPI/CacheVehicleData_Chunk',
+  ['apicommon', 'TabletAPI/CacheVehicleData_Chunk'],
+  { form: 'form', fields: lastVehicleId => ({ chunkSize: 10_000, lastVehicleId }), take: chunkOf<VehicleChunkRecord> },
+)
 
 /** Every vehicle of the user. Only an empty chunk is the last. */
 export async function CacheChunkDataPull_Vehicles(label: string): Promise<VehicleChunkRecord[]> {
   const vehicles: VehicleChunkRecord[] = []
   for (;;) {
-    const fields = { chunkSize, lastVehicleId: vehicles.at(-1)?.VehicleId ?? 0 }
-    const path = '/TabletAPI/CacheVehicleData_Chunk'
-    const call = { path, form: 'form', fields, take: chunkOf<VehicleChunkRecord> } as const
-    const chunk = await ask<VehicleChunkRecord[]>(call, 'apicommon', 'TabletAPI/CacheVehicleData_Chunk')
+    const chunk = await vehicleChunk(vehicles.at(-1)?.VehicleId ?? 0)
     if (!chunk.length) return vehicles
     for (const vehicle of chunk) vehicles.push(vehicle)
     progress.value = `${label}${vehicles.length}`
