@@ -18,7 +18,6 @@ export type SettingName = keyof typeof defaults
 export type DetailName =
   | 'databaselastupdated'
   | 'databaseversion'
-  | 'deviceidentifier'
   | 'initialdatacachecomplete'
   | 'lastlogin_time'
   | 'lastlogin_userid'
@@ -58,6 +57,16 @@ export const UpdateTabletDetailValue_ForDetailsName = (detail: DetailName, newVa
     code: 202,
     details: error => `${statement(error)}\n\n New Value: ${newValue}`,
   })
+
+const syncStatus = (detail: 'syncstatus_synced' | 'syncstatus_lastsynced', value: string | number, location: string, told: string, on: Queries) =>
+  run(on.insertInto('tabletdetails').orReplace().values({ id: detail, value }), { location, description: `Failed to update ${told}`, code: 202 })
+
+/** Synced where nothing waits to be uploaded. */
+export const UpdateTabletSyncedStatus = (synced: boolean, on: Queries = database) =>
+  syncStatus('syncstatus_synced', String(synced), 'UpdateTabletSyncedStatus', 'tablet synced status', on)
+
+export const UpdateTabletLastSyncedDate = (time: number, on: Queries = database) =>
+  syncStatus('syncstatus_lastsynced', time, 'UpdateTabletLastSyncedDate', 'date of last tablet sync', on)
 
 /** What the person has chosen stays. */
 export async function SettingsTableInitialSetup() {

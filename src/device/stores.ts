@@ -1,23 +1,23 @@
 export type SessionKey =
+  | 'currentjobid'
   | 'currentPage'
   | 'currenttimerinterval'
   | 'developermode'
+  | 'KorvelCompanySettings'
+  | 'parentjobid'
   | 'sessiontoken'
   | 'usercompanyid'
   | 'username'
+  | 'vehicledata'
 
-export type DeviceKey =
-  | 'app_version'
-  | 'connectionstring'
-  | 'currentVehicleContainer'
-  | 'currentVehicleReg'
-  | 'currentWmsVehicleId'
-  | 'DaysUntilCompletedJobDeletion'
-  | 'deviceidentifier'
-  | 'displayMode'
-  | 'employeeRef'
-  | 'QAVersion'
-  | 'userid'
+export const deviceKeys = [
+  'app_version', 'connectionstring', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType', 'deviceidentifier', 'displayMode',
+  'QAVersion', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'userid', 'vehicleCheckStart',
+  // The van in the warehouse
+  'currentVehicleContainer', 'currentVehicleReg', 'currentWmsVehicleId', 'depotId', 'employeeRef', 'wmsCurrentTransactionCount',
+] as const
+
+export type DeviceKey = (typeof deviceKeys)[number]
 
 export interface TextStore<Key extends string> {
   get(key: Key): string | null
@@ -25,14 +25,29 @@ export interface TextStore<Key extends string> {
   remove(key: Key): void
 }
 
-const textStore = <Key extends string>(storage: () => Storage): TextStore<Key> => ({
+type Change<Key> = (key: Key, value: string | null) => void
+
+const textStore = <Key extends string>(storage: () => Storage, changed?: Change<Key>): TextStore<Key> => ({
   get: key => storage().getItem(key),
-  set: (key, value) => storage().setItem(key, value),
-  remove: key => storage().removeItem(key),
+  set(key, value) {
+    storage().setItem(key, value)
+    changed?.(key, value)
+  },
+  remove(key) {
+    storage().removeItem(key)
+    changed?.(key, null)
+  },
 })
+
+let watcher: Change<DeviceKey> | null = null
+
+/** Is told of each change of the device store from now on. */
+export function watchDevice(told: Change<DeviceKey>) {
+  watcher = told
+}
 
 /** Lives for one run of the app, a reload included. */
 export const session = textStore<SessionKey>(() => sessionStorage)
 
 /** Stays on the device. */
-export const device = textStore<DeviceKey>(() => localStorage)
+export const device = textStore<DeviceKey>(() => localStorage, (key, value) => watcher?.(key, value))

@@ -1,3 +1,4 @@
+import { JobStatus, JobType } from '@/database/kinds'
 import { endpoint, listOf } from './endpoint'
 import { linkToParent, newJobFields, type JobListRecord, type NewJob, type NewJobReply } from './jobs'
 import type { Field } from './transport'
@@ -11,10 +12,6 @@ interface Audits {
   parents: FleetAuditJobRecord[]
   all: FleetAuditJobRecord[]
 }
-
-const Audit = 4
-const ToDo = 1
-const Paused = 9
 
 const initiate = endpoint<NewJobReply | 0, [job: NewJob, locationId: Field]>(
   '/TabletAPI/InitiateTabletFleetAudit',
@@ -31,15 +28,15 @@ const audits = <Answer>(location: string, take: (jobs: FleetAuditJobRecord[]) =>
 
 function inStatus(jobs: FleetAuditJobRecord[], status: number): Audits {
   const all = jobs.filter(({ jobStatusId }) => Number(jobStatusId) === status)
-  return { all, parents: all.filter(({ jobTypeId }) => Number(jobTypeId) === Audit) }
+  return { all, parents: all.filter(({ jobTypeId }) => Number(jobTypeId) === JobType.FleetAudit) }
 }
 
 export const GetKorvelPausedFleetAuditJobs = audits('GetAllFleetInspectionJobs', jobs => ({
-  paused: inStatus(jobs, Paused),
-  toDo: inStatus(jobs, ToDo),
+  paused: inStatus(jobs, JobStatus.Paused),
+  toDo: inStatus(jobs, JobStatus.ToDo),
 }))
 export const GetAllFleetAudits = audits('GetAllFleetAudits', jobs => jobs)
-export const GetAllFleetAuditsToDo = audits('GetAllFleetAuditsToDo', jobs => inStatus(jobs, ToDo))
+export const GetAllFleetAuditsToDo = audits('GetAllFleetAuditsToDo', jobs => inStatus(jobs, JobStatus.ToDo))
 
 export const GetAllFleetAuditJobs_Count = endpoint<number>(
   '/KorvelAPI/GetAllFleetAuditJobs_COUNT',

@@ -1,23 +1,6 @@
+import type { CompanySettings } from './companySettings'
 import { endpoint } from './endpoint'
 import { CallFailed } from './failures'
-
-export interface CompanySettings {
-  CompanyHasLiveStock?: boolean
-  LocationHasLiveStock?: boolean
-  EnableStockChecks?: boolean
-  AdditionalStatusUpdates?: boolean
-  AdditionalPhotosEnabled?: boolean
-  AdditionalPhotosMandatory?: boolean
-  RiskAssessmentEnabled?: boolean
-  EnableVehicleTypes?: boolean
-  EnableGallery?: boolean
-  TyreReportEnabled?: boolean
-  RetorqueValidation?: boolean
-  EnableAdditionalEmailDestinations?: boolean
-  ShowQuestions_Start?: boolean
-  ShowQuestions_End?: boolean
-  DefaultVehicleTypeId?: number
-}
 
 /** Gives the session's token. A refusal rejects with its status and text, and the screen stays. */
 export const AuthenticateLogin = endpoint<string, [userName: string, password: string, deviceUUID: string, appVersion: string]>(

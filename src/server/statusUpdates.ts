@@ -1,3 +1,4 @@
+import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry } from '@/database/log'
 import { wholeNumber } from '@/database/text'
 import { endpoint } from './endpoint'
@@ -19,10 +20,6 @@ export interface StatusUpdateRecord {
   transactionCount?: number | null
 }
 
-const EtaToSite = 23
-const EstimatedCompletion = 25
-const Rejected = 6
-
 const push = endpoint<unknown, [update: StatusUpdateRecord]>(
   '/TabletAPI/PushStatusUpdate_JSON',
   ['backgroundupload', 'PushStatusUpdate'],
@@ -36,10 +33,10 @@ const push = endpoint<unknown, [update: StatusUpdateRecord]>(
         comments: comments === 'null' ? null : comments,
         depotId,
         createdDate: createdDate === null || createdDate === undefined ? null : new Date(createdDate),
-        eta: status === EstimatedCompletion ? eta : null,
+        eta: status === JobStatus.EstimatedCompletion ? eta : null,
         longitude: 0,
         lattitude: 0,
-        etaToSite: status === EtaToSite ? eta : null,
+        etaToSite: status === JobStatus.EtaToSite ? eta : null,
         reasonId,
         rejectionTypeId: rejectionTypeId || rejectionid,
         tabletVersionNumber: appVersion,
@@ -51,7 +48,7 @@ const push = endpoint<unknown, [update: StatusUpdateRecord]>(
 export async function PushStatusUpdate(update: StatusUpdateRecord) {
   await push(update)
   const { statusId, transactionCount: count } = update
-  const counted = Number(statusId) === Rejected && count !== null && count !== undefined
+  const counted = Number(statusId) === JobStatus.Rejected && count !== null && count !== undefined
   await CreateLogEntry({
     file: 'backgroundupload',
     location: 'PushStatusUpdate',

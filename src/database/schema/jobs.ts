@@ -5,7 +5,8 @@ export const jobTables = {
   jobs: keyed({
     id: text, companyjobid: any, userid: any, completed: flag, paused: flag, status: number,
     scheduleddate: number, starteddate: number,
-    vehicleid: text, vehiclevrm: text, istrailer: flag, fleetid: any, location: text,
+    /** The server's jobs hold a number, those made or changed here a text: compare it as text. */
+    vehicleid: any, vehiclevrm: text, istrailer: flag, fleetid: any, location: text,
     drivertelephone: text, additionaldetails: text, jobtypeid: number, axleconfigchanged: flag,
     fittername: text, fittersignatureimage: text, drivername: text, driversignatureimage: text,
     drivernotavailable: flag, authbyrole: text, goodscertified: flag, signaturestimestamp: number,

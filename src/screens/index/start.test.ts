@@ -3,7 +3,7 @@ import { rows, useMemory } from '~test/database'
 import { build } from '@/device/build'
 import { device } from '@/device/stores'
 import { UpdateTabletSetting } from '@/database/settings'
-import { AppStartup, describeApp, enableCrashReports, keepIdentifier } from './start'
+import { AppStartup, describeApp, enableCrashReports } from './start'
 
 const version = () => rows(`select value from tabletdetails where id = 'databaseversion'`)
 
@@ -57,11 +57,4 @@ test('without crash reports the start goes on, without the van lines', async () 
   expect(await enableCrashReports(async () => {})).toEqual(['WMS Employee Ref: E7'])
   expect(await enableCrashReports(() => Promise.reject(new Error('refused')))).toEqual([])
   expect(await rows('select iserror, location, details, errorcode from log')).toEqual([['false', 'OnDeviceReady', '%22refused%22', 0]])
-})
-
-test('the device keeps its identifier when the browser has lost its store', async () => {
-  const identifier = await keepIdentifier()
-  device.remove('deviceidentifier')
-  expect(await keepIdentifier()).toBe(identifier)
-  expect(device.get('deviceidentifier')).toBe(identifier)
 })

@@ -1,10 +1,11 @@
 import { build } from '@/device/build'
 import { AllowLogging } from '@/device/console'
 import { switchOn } from '@/device/crashReports'
-import { deviceIdentifier, isTablet } from '@/device/identity'
+import { isTablet } from '@/device/identity'
 import { device, session, type DeviceKey } from '@/device/stores'
 import { database } from '@/database/connection'
 import { SetupDatabase } from '@/database/creation'
+import { KeepDeviceStore } from '@/database/deviceStore'
 import { CreateLogEntry, message } from '@/database/log'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { tableExists } from '@/database/tables'
@@ -44,20 +45,10 @@ async function CheckDatabaseVersion() {
 export async function AppStartup() {
   if (await CheckDatabaseExists()) await CheckDatabaseVersion()
   else await SetupDatabase()
+  await KeepDeviceStore()
   for (const cleanUp of [DeleteCompletedJobs_ByDateCompleted, DeleteLogEntries_LimitToThousand, DeleteRejectedJobs_ByDate]) {
     await cleanUp().catch(() => {})
   }
-}
-
-/**
- * The account is bound to the device by its identifier. The browser writes its own store up to a minute late, so the
- * database keeps it too, and holds.
- */
-export async function keepIdentifier(): Promise<string> {
-  await database.insertInto('tabletdetails').orIgnore().values({ id: 'deviceidentifier', value: deviceIdentifier() }).execute()
-  const kept = String(await GetTabletDetailValue_ForDetailName('deviceidentifier'))
-  device.set('deviceidentifier', kept)
-  return kept
 }
 
 const vanLines: [label: string, key: DeviceKey][] = [

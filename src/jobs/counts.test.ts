@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { rows } from '~test/database'
+import * as counts from './counts'
+
+test('jobs count by status, type and what the server has of them', async () => {
+  await rows(`insert into jobs (id, status, jobtypeid, synced) values
+    ('a', 12, 1, 'true'), ('b', 11, 4, 'false'), ('c', 9, 1, null), ('d', 9, 4, 'false'), ('e', 9, 5, null), ('f', 9, 6, ''), ('g', 4, 5, null),
+    ('new', null, 1, null), ('untyped', 9, null, null)`)
+  const results = await Promise.all([
+    counts.GetCountOfLocalCompletedJobs(), counts.GetCountOfLocalCompletedUnprocessedJobs(), counts.GetCountOfLocalJobsOnHold(),
+    counts.GetCountOfLocalFleetAuditsOnHold(), counts.GetCountOfLocalAcceptedJobs(), counts.GetCountOfUnsyncedJobs(),
+  ])
+  expect(results).toEqual([1, 1, 2, 1, 1, 3])
+})
+
+test('what waits for the server: held items too, a new job twice', async () => {
+  await rows(`insert into pending_newjobs (id, holdinqueue) values ('t', 'true')`)
+  await rows(`insert into uploadqueue (jobid, holdinqueue) values ('t', 'true'), ('1', 'false')`)
+  await rows(`insert into pending_newvehicles (id, holdinqueue) values ('T1', 'false')`)
+  expect([
+    await counts.GetCountOfAllItemsAwaitingUpload(), await counts.GetCountOfItemsInUploadQueue(), await counts.GetCountOfHeldItemsInUploadQueue(),
+  ]).toEqual([4, 2, 2])
+})
+
+test('work without a wheel is primary work at a wheel position', async () => {
+  await rows(`insert into cache_workitemtypes (id, classificationid) values (1, 1), (16, 2)`)
+  await rows(`insert into workitems (jobid, workitemtypeid, parentworkitemid, wheelposition) values
+    ('7', 1, null, 'A1'), ('7', 1, null, 'UNKNOWN'), ('7', 1, null, ''), ('7', 1, null, null), ('7', 1, 2, 'UNASSIGNED'),
+    ('7', 16, null, 'UNASSIGNED'), ('7', 99, null, 'UNASSIGNED'), ('8', 1, null, 'UNASSIGNED')`)
+  expect([await counts.GetCountOfUnassignedWorkItems('7'), await counts.GetCountOfWorkItems_ForJobId('7')]).toEqual([3, 7])
+})
+
+test('a count that fails is no zero', async () => {
+  await rows('drop table uploadqueue')
+  await expect(counts.GetCountOfAllItemsAwaitingUpload()).rejects.toThrow()
+  expect(await rows('select location, errorcode from log')).toEqual([['GetCountOfItemsInUploadQueue', 203]])
+})

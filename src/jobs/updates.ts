@@ -1,0 +1,78 @@
+import type { UpdateObject } from 'kysely'
+import { alert } from '@/device/prompts'
+import { device } from '@/device/stores'
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { Reported, timedStatement, type Failure } from '@/database/log'
+import { one, run } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
+import { flagOf } from '@/database/text'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { InsertLiveStockTransaction } from '@/stock/transactions'
+
+/** A job that the device does not hold changes nothing. */
+const change = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failure: Failure, on: Queries) =>
+  run(on.updateTable('jobs').set(fields).where('id', '=', jobId), failure)
+
+const updated = (location: string, told: string): Failure => ({ location, description: `Failed to update ${told}`, code: 202 })
+
+export const UpdateJobStatus_ForJobId = (jobId: string, statusId: number, on: Queries = database) =>
+  change(jobId, { status: statusId, lastmodifieddate: Date.now() }, updated('UpdateJobStatus_ForJobId', 'job status'), on)
+
+export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, on: Queries = database) =>
+  change(jobId, { synced: flagOf(synced) }, updated('UpdateJobSyncedStatus_ForJobId', 'job synced status'), on)
+
+export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on: Queries = database) =>
+  change(jobId, { starteddate: started }, updated('UpdateJobStartedDate_ForJobId', 'job started date'), on)
+
+/** When the server had the job. Belongs to each change to status 12: a job without it is never cleared away. */
+export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>
+  change(jobId, { sentdate: Date.now() }, { location: 'SetJobCompletionDate', description: 'Unable to set sent date', code: 201 }, on)
+
+export const SetInspectionType = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
+  change(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, {
+    location: 'SetInspectionType',
+    description: `Failed to update quickinspectcomplete/fullinspectcomplete flags for JobId: ${jobId}`,
+    code: 205,
+  }, on)
+
+export const SetJobIsLabour = (jobId: string, labour: boolean, on: Queries = database) =>
+  change(jobId, { rates_LabourCharge: flagOf(labour) }, {
+    location: 'SetJobIsLabour', description: `Failed to set rates_LabourCharge flag for job ${jobId}`, code: 205, details: timedStatement,
+  }, on)
+
+export const UpdateJobVehicleType = (jobId: string, vehicleTypeId: number, on: Queries = database) =>
+  change(jobId, { vehicleTypeId }, {
+    location: 'UpdateJobVehicleType', description: `Failed to update vehicle type id for job ${jobId}`, code: 205, details: timedStatement,
+  }, on)
+
+/** Closes a job on the device: completed, with the movement that tells the warehouse of it, or paused. */
+export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, settings: CompanySettings, on: Queries = database) {
+  const closed = { lastmodifieddate: Date.now(), synced: 'false' } as const
+  try {
+    await transaction(async tx => {
+      await change(jobId, isComplete
+        ? { ...closed, status: JobStatus.Completed }
+        : { ...closed, status: JobStatus.Paused, VersionNumOnPause: device.get('app_version') },
+      updated('UpdateJobLocalCopy', 'job details'), tx)
+      if (isComplete && usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, undefined, tx)
+    }, on)
+  } catch (error) {
+    const told = 'Failed to update job details'
+    void alert(told)
+    throw new Reported(told, true, error)
+  }
+}
+
+/** The server has the job. A paused one stays paused. */
+export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: number, synced: boolean, on: Queries = database) =>
+  change(jobId, {
+    synced: flagOf(synced), sentdate: Date.now(), ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
+  }, updated('UpdateLocalJobDetails_PostSend', 'job details'), on)
+
+export async function CheckJobIndividualInspection(jobId: string, on: Queries = database): Promise<boolean> {
+  const job = await one(on.selectFrom('jobs').select('isIndividualAudit').where('id', '=', jobId), {
+    location: 'CheckJobIndividualInspection', description: `Failed to get isIndividualAudit for job ${jobId}.`, code: 205, details: timedStatement,
+  })
+  return job?.isIndividualAudit === 'true'
+}

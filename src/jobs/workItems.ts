@@ -1,0 +1,73 @@
+import type { Selectable } from 'kysely'
+import { database, type Queries } from '@/database/connection'
+import { WorkItemType } from '@/database/kinds'
+import { timedStatement, type Failure } from '@/database/log'
+import { all, one, run } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
+import { orNull } from '@/reference/lists'
+
+export type WorkItem = Selectable<Schema['workitems']>
+
+const failure = (location: string, description: string, code: number): Failure =>
+  ({ location, description, code, ...(code === 205 ? { details: timedStatement } : {}) })
+
+const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
+
+/** The local id of an item that the server sent, or null. */
+export async function GetWorkItemId_ForApiId(apiId: number | null | undefined, on: Queries = database): Promise<number | null> {
+  if (!apiId) return null
+  const item = await one(on.selectFrom('workitems').select('id').where('apiid', '=', apiId),
+    failure('GetWorkItemId_ForApiId', 'Failed to retrive work item Id', 203))
+  return item?.id ?? null
+}
+
+/** The server's id; null until it has the item. */
+export async function GetWorkItemAPIId_ForId(id: number, on: Queries = database): Promise<number | null> {
+  const item = await one(on.selectFrom('workitems').select('apiid').where('id', '=', id),
+    failure('GetWorkItemAPIId_ForId', 'Failed to retrive work item API Id', 203))
+  return item?.apiid ? Number(item.apiid) : null
+}
+
+/** All of the job's, or null where it has none. */
+export const GetWorkitemsByJobId = async (jobId: string, on: Queries = database) =>
+  orNull(await all(workOf(jobId, on).selectAll(), failure('GetWorkitemsByJobId', `Failed to get workitems for JobId: ${jobId}`, 205)))
+
+export const GetJobWorkitemsByWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
+  all(workOf(jobId, on).selectAll().where('wheelposition', '=', wheelPosition),
+    failure('GetJobWorkitemsByWheelPosition', `Failed to get workitems for job ${jobId} against position ${wheelPosition}`, 205))
+
+export const GetAll30MinRetorqueTimestampsByJob = (jobId: string, on: Queries = database) =>
+  all(workOf(jobId, on).select(['ReTorqueTime', 'wheelposition']).where('isparent', '=', 'true'),
+    failure('GetAll30MinRetorqueTimestampsByJob', `Failed to get retorque timestamps for job ${jobId}`, 205))
+
+export async function GetWorkItemWheelPosition(id: number, on: Queries = database): Promise<string | null> {
+  const item = await one(on.selectFrom('workitems').select('wheelposition').where('id', '=', id),
+    failure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem', 205))
+  return item?.wheelposition ?? null
+}
+
+export const GetTyreReportDetailsByPositionsAndJob = (wheelPositions: readonly string[], jobId: string, on: Queries = database) =>
+  all(workOf(jobId, on).selectAll().where('isparent', '=', 'true').where('wheelposition', 'in', wheelPositions),
+    failure('GetTyreReportDetailsByPositionsAndJob', 'Unable to get workitem types', 201))
+
+/** The fitted tyres, and those of the warehouse that were fitted as casings. */
+export const GetFitWorkItemsForJob = (jobId: string, on: Queries = database) =>
+  all(workOf(jobId, on).selectAll().where(item => item.or([
+    item('workitemtypeid', '=', WorkItemType.TyreFit),
+    item.and([item('workitemtypeid', '=', WorkItemType.WarehouseFit), item('WmsFitCop', '=', 'true')]),
+  ])), failure('GetFitWorkItemsForJob', 'Failed to get workitems', 205))
+
+const notMoved = (location: string) => failure(location, 'Failed to update work item wheel position', 202)
+
+export const UpdateWorkItemWheelPosition_ForWorkItemId = (workItemId: number, position: string, on: Queries = database) =>
+  run(on.updateTable('workitems').set({ wheelposition: position }).where('id', '=', workItemId),
+    notMoved('UpdateWorkItemWheelPosition_ForWorkItemId'))
+
+/** The goods, services and removed tyre below an item; not the item itself. */
+export const UpdateWorkItemWheelPosition_ForParentItemId = (parentWorkItemId: number, position: string, on: Queries = database) =>
+  run(on.updateTable('workitems').set({ wheelposition: position }).where('parentworkitemid', '=', parentWorkItemId),
+    notMoved('UpdateWorkItemWheelPosition_ForParentItemId'))
+
+export const UpdateWorkItemWheelPosition_ForWheelPosition = (jobId: string, current: string, position: string, on: Queries = database) =>
+  run(on.updateTable('workitems').set({ wheelposition: position }).where('jobid', '=', jobId).where('wheelposition', '=', current),
+    notMoved('UpdateWorkItemWheelPosition_ForWheelPosition'))

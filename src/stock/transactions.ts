@@ -1,0 +1,55 @@
+import { localDateTimeText } from '@/device/clock'
+import { device } from '@/device/stores'
+import { database, transaction, type Queries } from '@/database/connection'
+import { CreateLogEntry, timedStatement } from '@/database/log'
+import { one } from '@/database/query'
+import { wholeNumber } from '@/database/text'
+import { AddQueueItem } from '@/upload/queue'
+
+export type StockTransactionType =
+  | 'MoveItem_Job' | 'MoveItem_WheelPosition' | 'MoveItem_Job_Cancel' | 'MoveItem_Job_NonStock' | 'MoveItem_Job_RemoveNonStock'
+  | 'MoveItem_Job_Casing' | 'MoveItem_UnloadVehicle' | 'MoveItem_LoadVehicle' | 'CreateCasing' | 'AcceptInvoice'
+  | 'CompleteInvoice' | 'RejectInvoice' | 'AcceptJob'
+
+export interface StockMovement {
+  type: StockTransactionType
+  itemId?: number | null
+  uniqueId?: number | null
+  requestId?: number | null
+  /** The container that the item goes to. */
+  destination?: string | null
+  jobId?: string | null
+  vehicleStockId?: number | null
+  wheelPosition?: string | null
+}
+
+/** The device's copy of the warehouse's counter for the van. */
+export const storedTransactionCount = () => wholeNumber(device.get('wmsCurrentTransactionCount'))
+
+/** Records a movement that the warehouse is to hear of, with the queue item that tells it. */
+export async function InsertLiveStockTransaction(
+  { type, ...movement }: StockMovement,
+  transactionCount: number | null = storedTransactionCount(),
+  on: Queries = database,
+) {
+  await transaction(async tx => {
+    const row = tx.insertInto('livestock_transactions')
+      .values({ ...movement, transactionType: type, createdDate: localDateTimeText(), transactionCount })
+      .returning('id')
+    const stored = await one(row, {
+      location: 'InsertLiveStockTransaction',
+      description: 'Failed to insert live stock transaction.',
+      code: 205,
+      details: error => `${JSON.stringify({ type, ...movement })}| ${timedStatement(error)}`,
+    })
+    await AddQueueItem({ type: 'LiveStockTransaction', jobId: movement.jobId ?? null, itemId: stored!.id }, tx)
+  }, on)
+  void CreateLogEntry({
+    file: 'datacommon',
+    location: 'InsertLiveStockTransaction',
+    description: 'Transaction Count increment',
+    details: `Transaction Type: ${type} Before: ${transactionCount} After: ${(transactionCount ?? 0) + 1} | ${JSON.stringify(movement)}`,
+    code: 0,
+    isError: false,
+  })
+}

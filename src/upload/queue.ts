@@ -1,0 +1,26 @@
+import { transaction, database, type Queries } from '@/database/connection'
+import { run } from '@/database/query'
+import { UpdateTabletSyncedStatus } from '@/database/settings'
+
+export type QueueItemType =
+  | 'PendingNewJob' | 'status' | 'pause' | 'complete' | 'cancel' | 'axleconfig' | 'fitterStatus' | 'LiveStockTransaction'
+  | 'riskAssessmentAnswers' | 'SetInspectionAuditId'
+
+export interface NewQueueItem {
+  type: QueueItemType
+  /** In milliseconds; now where it is left out. */
+  createdDate?: number
+  jobId: string | null
+  vehicleId?: string | null
+  /** The key of the row that holds its details. */
+  itemId: number | null
+}
+
+/** Joins the transaction that writes the item's details: neither is ever there without the other. */
+export const AddQueueItem = ({ type, createdDate = Date.now(), jobId, vehicleId = '', itemId }: NewQueueItem, on: Queries = database) =>
+  transaction(async tx => {
+    await run(tx.insertInto('uploadqueue').values({
+      createddate: createdDate, type, jobid: jobId, vehicleid: vehicleId, itemid: itemId, holdinqueue: 'false',
+    }), { file: 'backgroundupload', location: 'AddQueueItem', description: 'Failed to create a new upload queue item', code: 201 })
+    await UpdateTabletSyncedStatus(false, tx)
+  }, on)
