@@ -28,6 +28,10 @@ export class Refusal extends Error {
   }
 }
 
+/** The request can't be carried out as it is, and the answer says why. */
+export const mistake = (ExceptionMessage: string) =>
+  new Refusal(400, JSON.stringify({ Message: 'An error has occurred.', ExceptionMessage }))
+
 export type Endpoint = (asked: Asked) => unknown
 
 const fieldsOf = (entries: Iterable<[string, unknown]>) => {

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
 import { Refusal } from './backOffice.ts'
-import { sampleToken } from './company.ts'
 import { sampleCompany } from './endpoints.ts'
 import { products } from './sample/catalogue.ts'
+import { changed } from './sample/chance.ts'
 import { locations } from './sample/fleets.ts'
 import type { SampleJob } from './sample/jobs.ts'
+import { casingSizes, customers, stock, vans } from './sample/stock.ts'
+import { sampleToken, sampleUsers } from './sample/users.ts'
 import { sampleVehicles } from './sample/vehicles.ts'
 
 function company() {
@@ -75,9 +77,77 @@ test('a job made on a device has nothing of another', () => {
   expect(ask(details, { jobId })).toMatchObject({ driverName: null, orderNumber: null, scheduledDate: null, externalJobId: null, workItemList: [] })
 })
 
+const login = '/TabletAPI/KorvelTabletLogin_WithLocking'
+const beat = '/TabletAPI/SignalHeartbeat'
+const signOut = '/TabletAPI/KorvelTabletUserLogout'
+const signIn = (ask: ReturnType<typeof company>, userName: string, deviceUUID = 'D') => ask(login, { userName, password: 'tyres', deviceUUID })
+
 test('a token is refused from sign-out to the next sign-in', () => {
   const ask = company()
-  const signIn = () => ask('/TabletAPI/KorvelTabletLogin_WithLocking', { userName: 'sam.hartley', password: 'tyres', deviceUUID: 'D' })
-  const beat = () => ask('/TabletAPI/SignalHeartbeat')
-  expect([beat(), ask('/TabletAPI/KorvelTabletUserLogout'), beat(), signIn(), beat()]).toEqual([true, true, 401, sampleToken, true])
+  expect([ask(beat), ask(signOut), ask(beat), signIn(ask, 'sam.hartley'), ask(beat)]).toEqual([true, true, 401, sampleToken, true])
+})
+
+test('users are signed in side by side, each with settings and a device of their own', () => {
+  const ask = company()
+  const token = signIn(ask, 'Una.Pell') as string
+  const [reasons, settings] = ['/KorvelAPI/GetAllStatusReasons', '/TabletAPI/GetCompanySettings']
+  expect([ask(settings, { token }), ask(reasons, { token })]).toEqual([{}, []])
+  expect([ask(settings), ask(reasons)]).not.toEqual([{}, []])
+  expect([signIn(ask, 'una.pell', 'E'), ask(signOut, { token }), signIn(ask, 'una.pell', 'E')]).toEqual([409, true, token])
+  expect([ask(signOut, { token }), ask(beat, { token }), ask(beat)]).toEqual([true, 401, true])
+})
+
+test('each sample user has the answer of its case', () => {
+  const ask = company()
+  expect(sampleUsers.map(({ name }) => signIn(ask, name)).filter(Number)).toEqual([402, 403, 403, 409, 500])
+  expect(ask(login, { userName: 'max.orrin', password: 'no' })).toBe(401)
+})
+
+test('one user always has news, and every count is as long as its list', () => {
+  const ask = company()
+  const token = signIn(ask, 'zoe.bozek')
+  expect(token).toMatch(/^[^.]+\.(?=.*-)(?=.*_)[\w-]+\.[^.]+$/)
+  const date = new Date(changed + 1).toISOString()
+  const links = '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime'
+  const deactivatedLinks = '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTime'
+  for (const [counted, list] of [
+    ['/TabletAPI/LoadFleets_Count', '/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets'],
+    ['/TabletAPI/LoadDeactiveFleets_Count', '/TabletAPI/LoadDeactiveFleets'],
+    ['/TabletAPI/GetBulkTyreSizes_Count', '/TabletAPI/GetBulkTyreSizes'],
+    ['/KorvelAPI/GetUpdatedAndNewTyreProductCount', '/KorvelAPI/GetUpdatedAndNewTyreProducts'],
+    ['/KorvelAPI/GetPolicyDataLastUpdatedOrCreatedAfterProvidedDateTime', '/TabletAPI/GetPolicyDataCreatedAfterProvidedDatetimeChunk'],
+    [`${links}Count`, links],
+    [`${deactivatedLinks}Count`, deactivatedLinks],
+  ] as const) {
+    const fields = { syncDate: date, lastPolicyId: 0, chunkSize: 10_000 }
+    const rows = ask(list, { ...fields, token }) as unknown[] | { Data: unknown[] }
+    const { length } = 'Data' in rows ? rows.Data : rows
+    expect([length > 0, ask(counted, { ...fields, token }), ask(counted, fields)], list).toEqual([true, length, 0])
+  }
+})
+
+test('the vans hold what the catalogue, the customers and the jobs know', () => {
+  const ask = company()
+  const van = ask('/LiveStockAPI/LiveStockLogin', { vanVrm: 'VN12ABC' }) as (typeof vans)[number]
+  const load = ask('/LiveStockAPI/GetAllItemsByContainer', { containerName: van.VehicleContainer, depotId: van.DepotId }) as typeof stock
+  const held = load.filter(({ VantroID }) => VantroID)
+  expect(held.map(({ VantroID }) => (ask(details, { jobId: VantroID }) as SampleJob).jobStatusId)).toEqual([4])
+  for (const { TyreLink, OtcReference, IsCasing, StockId, Customer } of stock) {
+    if (TyreLink) expect(products).toContainEqual(expect.objectContaining(OtcReference ? { Id: OtcReference, ...TyreLink } : TyreLink))
+    if (!IsCasing) continue
+    expect(casingSizes).toContainEqual(expect.objectContaining({ StockId }))
+    expect(customers).toContainEqual(expect.objectContaining(Customer))
+  }
+  expect(ask('/LiveStockAPI/LiveStockLogin', { vanVrm: '' })).toBe(400)
+})
+
+test('jobs that were worked at are signed, and some are awkward to store', () => {
+  const ask = company()
+  const jobs = sampleJobIds.map(jobId => ask(details, { jobId }) as SampleJob)
+  for (const { jobStatusId, signatureImage_Fitter } of jobs) expect(Boolean(signatureImage_Fitter)).toBe([9, 13].includes(jobStatusId))
+  const paused = jobs.filter(({ jobStatusId }) => jobStatusId === 9).flatMap(({ workItemList }) => workItemList)
+  expect(paused.some(({ WheelPosition }) => WheelPosition === 'DELETE')).toBe(true)
+  const parentComesLater = ({ ParentWorkItemId }: { ParentWorkItemId: number }, place: number) =>
+    paused.findIndex(({ WorkItemId }) => WorkItemId === ParentWorkItemId) > place
+  expect(paused.some(parentComesLater)).toBe(true)
 })

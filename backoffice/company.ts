@@ -1,12 +1,8 @@
+import { Accounts } from './accounts.ts'
 import { Refusal, type Asked } from './backOffice.ts'
 import { plainJob, sampleJobs, statusOf, type SampleJob } from './sample/jobs.ts'
 import { samplePhotos } from './sample/photos.ts'
 import { layoutWith, ownerOf, sampleVehicles, vehicleRecord, type SampleVehicle } from './sample/vehicles.ts'
-
-export const sampleUser = { name: 'sam.hartley', password: 'tyres', FirstName: 'Sam', LastName: 'Hartley' }
-
-/** The middle part of a token tells who holds it. */
-export const sampleToken = `sample.${btoa(JSON.stringify({ userId: 1 }))}.token`
 
 type Body = Record<string, string | undefined>
 
@@ -19,11 +15,7 @@ const Inspection = 5
 
 /** What the server keeps of what it is told. */
 export class Company {
-  password = sampleUser.password
-  /** The sample user is signed in until told otherwise. */
-  signedIn = true
-  /** The device that the account is bound to. */
-  device: string | null = null
+  readonly accounts = new Accounts()
   readonly vehicles: SampleVehicle[]
   readonly jobs: SampleJob[]
   readonly photos: Map<number, unknown[]>
@@ -34,32 +26,6 @@ export class Company {
     this.vehicles = sampleVehicles(vehicles)
     this.jobs = sampleJobs(this.vehicles)
     this.photos = samplePhotos(this.jobs)
-  }
-
-  login({ body }: Asked) {
-    const { userName, password, deviceUUID } = body as Body
-    if (!same(userName, sampleUser.name) || password !== this.password) throw new Refusal(401, 'Wrong user name or password')
-    if (this.device && this.device !== deviceUUID) throw new Refusal(409, this.device)
-    this.device = deviceUUID ?? null
-    this.signedIn = true
-    return sampleToken
-  }
-
-  logout() {
-    this.device = null
-    this.signedIn = false
-    return true
-  }
-
-  changePassword({ body }: Asked) {
-    const { oldPassword, newPassword, newPasswordConfirmation } = body as Body
-    const refuse = (ExceptionMessage: string) => {
-      throw new Refusal(400, JSON.stringify({ Message: 'An error has occurred.', ExceptionMessage }))
-    }
-    if (oldPassword !== this.password) refuse('The old password is wrong.')
-    if (!newPassword || newPassword !== newPasswordConfirmation) refuse('The new passwords differ.')
-    this.password = newPassword!
-    return 'Password changed'
   }
 
   job(id: unknown): SampleJob {

@@ -1,22 +1,33 @@
-import { Refusal, type Asked, type Endpoint } from './backOffice.ts'
-import { Company, sampleToken, sampleUser } from './company.ts'
+import { changePassword, signOut, type Account, type Answer } from './accounts.ts'
+import type { Asked, Endpoint } from './backOffice.ts'
+import { Company } from './company.ts'
 import * as catalogue from './sample/catalogue.ts'
 import { changed } from './sample/chance.ts'
 import * as fleets from './sample/fleets.ts'
 import * as lists from './sample/lists.ts'
+import * as news from './sample/news.ts'
 import { vehicleRecord } from './sample/vehicles.ts'
+import { warehouse } from './warehouse.ts'
 
-const held = ({ query, body }: Asked) => query.token ?? (body as { token?: string } | null)?.token
+type List<Row> = (asked: Asked, user: Account) => readonly Row[]
 
-/** All of a list, or nothing for a date after its last change. */
-const since = <Row>(rows: readonly Row[]) => ({ query }: Asked) =>
-  new Date(query.syncDate ?? query.lastUpdateDateTime ?? query.policyCreatedOrLastUpdateDateTime ?? 0).getTime() < changed ? rows : []
-const count = <Row>(rows: (asked: Asked) => readonly Row[]) => (asked: Asked) => rows(asked).length
-const data = <Row>(rows: (asked: Asked) => readonly Row[]) => (asked: Asked) => ({ Data: rows(asked) })
+/** What only the user who has news is told. */
+const onlyNews = <Row>(rows: readonly Row[]): List<Row> => (_, { hasNews }) => hasNews ? rows : []
+/** All of a list, or its news for a date after its last change. */
+const since = <Row>(rows: readonly Row[], newRows: readonly Row[] = []): List<Row> => (asked, user) => {
+  const { syncDate, lastUpdateDateTime, policyCreatedOrLastUpdateDateTime } = asked.query
+  const date = new Date(syncDate ?? lastUpdateDateTime ?? policyCreatedOrLastUpdateDateTime ?? 0)
+  return date.getTime() < changed ? rows : onlyNews(newRows)(asked, user)
+}
+/** A list for companies that use one of these. */
+const usedWith = <Row>(rows: readonly Row[], ...uses: (keyof typeof lists.companySettings)[]): List<Row> => (_, { settings }) =>
+  uses.some(use => settings[use]) ? rows : []
+const count = <Row>(rows: List<Row>): Answer => (asked, user) => rows(asked, user).length
+const data = <Row>(rows: List<Row>): Answer => (asked, user) => ({ Data: rows(asked, user) })
 const always = (answer: unknown) => () => answer
 
-const policyChunk = (rows: (asked: Asked) => readonly (typeof fleets.policies)[number][]) => (asked: Asked) =>
-  rows(asked).filter(({ PolicyId }) => PolicyId > Number(asked.query.lastPolicyId)).slice(0, Number(asked.query.chunkSize))
+const policyChunk = (rows: List<(typeof fleets.policies)[number]>): Answer => (asked, user) =>
+  rows(asked, user).filter(({ PolicyId }) => PolicyId > Number(asked.query.lastPolicyId)).slice(0, Number(asked.query.chunkSize))
 
 function fleetDetails({ query }: Asked) {
   const fleet = fleets.fleets.find(({ FleetId }) => FleetId === Number(query.fleetId))
@@ -25,28 +36,28 @@ function fleetDetails({ query }: Asked) {
 
 /** Where anybody may ask. */
 const open = (company: Company): Record<string, Endpoint> => ({
-  '/TabletAPI/KorvelTabletLogin_WithLocking': asked => company.login(asked),
+  '/TabletAPI/KorvelTabletLogin_WithLocking': asked => company.accounts.login(asked),
   '/TabletAPI/GetRejectionTypes': always(lists.rejectionTypes),
 })
 
-const session = (company: Company): Record<string, Endpoint> => ({
+const session: Record<string, Answer> = {
   '/TabletAPI/SignalHeartbeat': always(true),
-  '/TabletAPI/KorvelTabletUserLogout': () => company.logout(),
-  '/TabletAPI/GetUserDetails_WithToken': always({ ...sampleUser, CompanyId: fleets.ownCompany.CompanyId, password: undefined }),
-  '/TabletAPI/GetCompanySettings': always(lists.companySettings),
-  '/TabletAPI/UpdateUserPassword': asked => company.changePassword(asked),
+  '/TabletAPI/KorvelTabletUserLogout': (_, user) => signOut(user),
+  '/TabletAPI/GetUserDetails_WithToken': (_, { FirstName, LastName }) => ({ FirstName, LastName, CompanyId: fleets.ownCompany.CompanyId }),
+  '/TabletAPI/GetCompanySettings': (_, { settings }) => settings,
+  '/TabletAPI/UpdateUserPassword': changePassword,
   '/TabletAPI/UpdateTabletQueueStartDate': always(true),
   '/TabletAPI/UpdateTabletQueueEndDate': always(true),
   '/TabletAPI/NotifyDataDownloadComplete': always(true),
   '/TabletAPI/NotifyDataDownloadDeclined': always(true),
   '/TabletAPI/QueueUnlockStatus': always(false),
-  '/TabletAPI/CacheKorvelQuestions': always(lists.vehicleCheckQuestions),
+  '/TabletAPI/CacheKorvelQuestions': usedWith(lists.vehicleCheckQuestions, 'ShowQuestions_Start', 'ShowQuestions_End'),
   '/TabletAPI/CreateKorvelAnswer': always(true),
   '/KorvelAPI/SaveRiskAssessmentAnswers': always(true),
   '/TabletAPI/UpdateCompanyStockLevel_ByUserId': always(true),
-})
+}
 
-const jobs = (company: Company): Record<string, Endpoint> => ({
+const jobs = (company: Company): Record<string, Answer> => ({
   '/TabletAPI/InitiateTabletJob': asked => company.createJob(asked),
   '/TabletAPI/InitiateTabletFleetAudit': asked => company.createJob(asked),
   '/TabletAPI/GetJobDetails_ForJobId': ({ query }) => company.job(query.jobId),
@@ -67,7 +78,7 @@ const jobs = (company: Company): Record<string, Endpoint> => ({
   '/KorvelAPI/GetAllFleetAuditJobs_COUNT': () => company.openAudits().length,
 })
 
-const vehicles = (company: Company): Record<string, Endpoint> => ({
+const vehicles = (company: Company): Record<string, Answer> => ({
   '/KorvelAPI/GetVehicleDetails': ({ query }) => {
     const vehicle = company.vehicle(query.vehicleId)
     return vehicle ? vehicleRecord(vehicle) : null
@@ -77,7 +88,7 @@ const vehicles = (company: Company): Record<string, Endpoint> => ({
   '/TabletAPI/GetVehicle_ForVrmAndFleetNumber': asked => company.findVehicle(asked),
   '/TabletAPI/CacheVehicleData_Chunk': asked => company.vehicleChunk(asked),
   '/TabletAPI/CacheVehicleData_Count': () => company.vehicles.length,
-  '/TabletAPI/GetAllVehicles_ForUserId_Count': asked => since(company.vehicles)(asked).length,
+  '/TabletAPI/GetAllVehicles_ForUserId_Count': count(since(company.vehicles)),
   '/KorvelAPI/UpdateVehicleOsvAxleConfig': ({ query }) =>
     Boolean(Object.assign(company.vehicle(query.vehicleId) ?? {}, { OsvAxleConfig: query.osvAxleConfig ?? null })),
   '/TabletAPI/ChangeJobVehicle': ({ query }) => company.changeVehicle(query.jobId, query.vehicleId),
@@ -85,42 +96,42 @@ const vehicles = (company: Company): Record<string, Endpoint> => ({
   '/KorvelFleetAPI/LoadFleetDetails': fleetDetails,
 })
 
-const reference: Record<string, Endpoint> = {
+const reference: Record<string, Answer> = {
   '/TabletAPI/GetBulkTyreBrands': data(since(catalogue.brands)),
   '/TabletAPI/GetBulkTyreBrands_Count': count(since(catalogue.brands)),
   '/TabletAPI/GetBulkTyrePatterns': data(since(catalogue.patterns)),
   '/TabletAPI/GetBulkTyrePatterns_Count': count(since(catalogue.patterns)),
-  '/TabletAPI/GetBulkTyreSizes': data(since(catalogue.sizes)),
-  '/TabletAPI/GetBulkTyreSizes_Count': count(since(catalogue.sizes)),
+  '/TabletAPI/GetBulkTyreSizes': data(since(catalogue.sizes, news.sizes)),
+  '/TabletAPI/GetBulkTyreSizes_Count': count(since(catalogue.sizes, news.sizes)),
   '/TabletAPI/GetCompanySizeFavourites': always(catalogue.favouriteSizes),
   '/TabletAPI/GetCompanyBrandFavourites': always(catalogue.favouriteBrands),
-  '/KorvelAPI/GetUpdatedAndNewTyreProducts': since(catalogue.products),
-  '/KorvelAPI/GetUpdatedAndNewTyreProductCount': count(since(catalogue.products)),
-  '/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets': since(fleets.fleets),
-  '/TabletAPI/LoadFleets_Count': count(since(fleets.fleets)),
-  '/TabletAPI/LoadDeactiveFleets': always([]),
-  '/TabletAPI/LoadDeactiveFleets_Count': always(0),
+  '/KorvelAPI/GetUpdatedAndNewTyreProducts': since(catalogue.products, news.products),
+  '/KorvelAPI/GetUpdatedAndNewTyreProductCount': count(since(catalogue.products, news.products)),
+  '/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets': since(fleets.fleets, news.fleets),
+  '/TabletAPI/LoadFleets_Count': count(since(fleets.fleets, news.fleets)),
+  '/TabletAPI/LoadDeactiveFleets': onlyNews(news.deactivatedFleets),
+  '/TabletAPI/LoadDeactiveFleets_Count': count(onlyNews(news.deactivatedFleets)),
   '/KorvelAPI/GetAllAccessibleFleetLocations': always(fleets.locations),
   '/KorvelAPI/GetAllAccessibleCompanyLocations': always(fleets.locations),
   '/KorvelAPI/GetAllConnectedCompanyDetails': always(fleets.companies),
   '/KorvelAPI/GetMyCompanyDetails': always(fleets.ownCompany),
-  '/TabletAPI/GetPolicyDataCreatedAfterProvidedDatetimeChunk': policyChunk(since(fleets.policies)),
+  '/TabletAPI/GetPolicyDataCreatedAfterProvidedDatetimeChunk': policyChunk(since(fleets.policies, news.policies)),
   '/TabletAPI/GetPolicyDataLastUpdatedAfterProvidedDateTimeChunk': always([]),
-  '/KorvelAPI/GetPolicyDataLastUpdatedOrCreatedAfterProvidedDateTime': count(since(fleets.policies)),
+  '/KorvelAPI/GetPolicyDataLastUpdatedOrCreatedAfterProvidedDateTime': count(since(fleets.policies, news.policies)),
   '/TabletAPI/GetExpiredAndDeactivatedPolicyData': always([]),
-  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime': since(fleets.policyLinks),
-  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTimeCount': count(since(fleets.policyLinks)),
-  '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTime': always([]),
-  '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTimeCount': always(0),
+  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime': since(fleets.policyLinks, news.policyLinks),
+  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTimeCount': count(since(fleets.policyLinks, news.policyLinks)),
+  '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTime': onlyNews(news.deactivatedPolicyLinks),
+  '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTimeCount': count(onlyNews(news.deactivatedPolicyLinks)),
   '/TabletAPI/GetWorkItemTypes': always(lists.workItemTypes),
   '/TabletAPI/GetRemovalReasons': always(lists.removalReasons),
   '/TabletAPI/GetCasingDestinations': always(lists.casingDestinations),
   '/KorvelAPI/GetKorvelJobTypes': always(lists.jobTypes),
-  '/KorvelAPI/GetAllStatusReasons': always(lists.statusReasons),
-  '/KorvelAPI/GetAllRelevantVehicleTypes': always(lists.vehicleTypes),
+  '/KorvelAPI/GetAllStatusReasons': usedWith(lists.statusReasons, 'AdditionalStatusUpdates'),
+  '/KorvelAPI/GetAllRelevantVehicleTypes': usedWith(lists.vehicleTypes, 'EnableVehicleTypes'),
   '/KorvelAPI/GetExtensionTypes': always(lists.extensionTypes),
-  '/KorvelAPI/GetRiskAssessmentQuestions': always(lists.riskQuestions),
-  '/KorvelAPI/GetRiskAssessmentJobTypeIdsByCompanyId': always(lists.riskQuestionJobTypes),
+  '/KorvelAPI/GetRiskAssessmentQuestions': usedWith(lists.riskQuestions, 'RiskAssessmentEnabled'),
+  '/KorvelAPI/GetRiskAssessmentJobTypeIdsByCompanyId': usedWith(lists.riskQuestionJobTypes, 'RiskAssessmentEnabled'),
   '/KorvelAPI/GetKorvelTyreConditions': always(lists.tyreConditions),
   '/KorvelAPI/GetKorvelDamageReasons': always(lists.damageReasons),
   '/KorvelAPI/GetKorvelSiteConditions': always(lists.siteConditions),
@@ -132,13 +143,10 @@ const reference: Record<string, Endpoint> = {
 /** The endpoints by path, over sample data as new. */
 export function sampleCompany(vehicleCount = 5000): Record<string, Endpoint> {
   const company = new Company(vehicleCount)
-  const signedIn = { ...session(company), ...jobs(company), ...vehicles(company), ...reference }
-  const guarded = Object.entries(signedIn).map(([path, endpoint]): [string, Endpoint] => [
+  const signedIn = { ...session, ...jobs(company), ...vehicles(company), ...reference, ...warehouse }
+  const guarded = Object.entries(signedIn).map(([path, answer]): [string, Endpoint] => [
     path,
-    asked => {
-      if (!company.signedIn || held(asked) !== sampleToken) throw new Refusal(401, 'Invalid token')
-      return endpoint(asked)
-    },
+    asked => answer(asked, company.accounts.holderOf(asked)),
   ])
   return { ...open(company), ...Object.fromEntries(guarded) }
 }

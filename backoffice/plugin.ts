@@ -2,8 +2,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
 import type { Plugin, PreviewServer, ViteDevServer } from 'vite'
 import { BackOffice, Broken } from './backOffice.ts'
-import { sampleUser } from './company.ts'
 import { sampleCompany } from './endpoints.ts'
+import { samplePassword, sampleUser } from './sample/users.ts'
 
 const requestOf = (message: IncomingMessage) => {
   const body = message.method === 'POST' ? { body: Readable.toWeb(message), duplex: 'half' } : {}
@@ -16,9 +16,8 @@ const requestOf = (message: IncomingMessage) => {
 
 /** Serves the stand-in on the app's own origin. */
 export function backOffice(): Plugin {
-  const company = new BackOffice(() => sampleCompany(Number(process.env.SAMPLE_VEHICLES ?? 5000)))
-
   const serve = (server: ViteDevServer | PreviewServer) => {
+    const company = new BackOffice(() => sampleCompany(Number(process.env.SAMPLE_VEHICLES ?? 5000)))
     const reply = async (message: IncomingMessage, answer: ServerResponse) => {
       try {
         const response = await company.handle(requestOf(message))
@@ -38,7 +37,7 @@ export function backOffice(): Plugin {
     const print = server.printUrls.bind(server)
     server.printUrls = () => {
       print()
-      console.log(`  The stand-in server knows the user ${sampleUser.name} with the password ${sampleUser.password}`)
+      console.log(`  Sign in as ${sampleUser.name} with the password ${samplePassword}. README.md has more sample users.`)
     }
   }
   return { name: 'back-office', configureServer: serve, configurePreviewServer: serve }

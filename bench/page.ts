@@ -1,15 +1,13 @@
-import { insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { database } from '@/database/connection'
 import { SetupDatabase } from '@/database/creation'
 import { openDatabase } from '@/database/open'
 import type { TableName } from '@/database/schema/schema'
 import { device, session } from '@/device/stores'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
-import { CreateIndex_VehicleVRM } from '@/reference/maintenance'
 import { UpdateCache_OtcTyreLinks } from '@/reference/products'
 import { GetOtcTyreLinks } from '@/server/pulls'
 import { AuthenticateLogin } from '@/server/session'
-import { CacheChunkDataPull_Vehicles } from '@/server/vehicles'
+import { UpdateCache_VehicleAxleData, UpdateCache_VehicleData } from '@/vehicles/cache'
 
 const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
 const ms = (value: number) => `${value < 10 ? value.toFixed(1) : Math.round(value)} ms`
@@ -20,9 +18,9 @@ const ask = fetch
 window.fetch = async (...call) => {
   const started = performance.now()
   const answer = await ask(...call)
-  const text = await answer.text()
+  const body = await answer.arrayBuffer()
   waited += performance.now() - started
-  return new Response(text, answer)
+  return new Response(body, answer)
 }
 
 async function time(work: () => Promise<unknown>) {
@@ -30,6 +28,20 @@ async function time(work: () => Promise<unknown>) {
   waited = 0
   await work()
   return performance.now() - started - waited
+}
+
+/** How long the page did not answer a touch at most. The browser tells of 50 ms and more. */
+async function longestTask(work: () => Promise<unknown>) {
+  let longest = 0
+  const observer = new PerformanceObserver(list => {
+    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
+  })
+  observer.observe({ type: 'longtask' })
+  await work()
+  // The last task is told of after its end.
+  await new Promise(told => setTimeout(told, 100))
+  observer.disconnect()
+  return longest ? ms(longest) : 'below 50 ms'
 }
 
 /** How long the same rows and indexes take bare SQLite in the same worker. */
@@ -48,14 +60,8 @@ async function bare(tables: Partial<Record<TableName, number[]>>) {
 const against = (own: number, alone: number) => `${(own / alone).toFixed(2)} (${ms(own)} / ${ms(alone)})`
 
 async function downloadVehicles() {
-  const vehicles = await CacheChunkDataPull_Vehicles('')
-  const columns = ['id', 'vrm', 'make', 'fleetid', 'companyid', 'companyname', 'fleetnumber', 'istrailer', 'osvaxleconfig', 'locationid', 'lastinspected'] as const
-  const rows = vehicles.map(vehicle => [
-    String(vehicle.VehicleId), vehicle.RegistrationNumber, vehicle.Make, vehicle.FleetId, vehicle.CompanyId, vehicle.CompanyName,
-    vehicle.FleetNumber, String(vehicle.IsTrailer), vehicle.OsvAxleConfig, vehicle.LocationId, vehicle.LastInspectedDate,
-  ])
-  await SqliteNewBatchTransaction(insertRows('insert or replace', 'cache_vehicledata', columns, rows), { label: '', total: rows.length })
-  await CreateIndex_VehicleVRM()
+  const axles = await UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' })
+  await UpdateCache_VehicleAxleData(axles, false)
 }
 
 async function downloadCatalogue() {
@@ -71,16 +77,21 @@ async function bench(user: string, password: string) {
   device.set('connectionstring', `${location.origin}/api`)
   session.set('sessiontoken', await AuthenticateLogin(user, password, 'bench', ''))
 
-  const vehicles = await time(downloadVehicles)
-  const catalogue = await time(downloadCatalogue)
+  let vehicles = 0
+  const vehicleTask = await longestTask(async () => (vehicles = await time(downloadVehicles)))
+  let catalogue = 0
+  const catalogueTask = await longestTask(async () => (catalogue = await time(downloadCatalogue)))
   const { vrm } = await database.selectFrom('cache_vehicledata').select('vrm').offset(70_000).limit(1).executeTakeFirstOrThrow()
   const lookup = await time(() => database.selectFrom('cache_vehicledata').selectAll().where('vrm', '=', vrm).execute())
   return {
     'opening the database': ms(opening),
     'creating its tables': ms(creating),
-    'first download of 100,000 vehicles, against bare SQLite': against(vehicles, await bare({ cache_vehicledata: [1] })),
+    'first download of 100,000 vehicles with their axles, against bare SQLite':
+      against(vehicles, await bare({ cache_vehicledata: [1], cache_vehicleaxledata: [] })),
+    'its longest task on the page': vehicleTask,
     'first download of the tyre catalogue, against bare SQLite':
       against(catalogue, await bare({ cache_tyresizedata: [1, 2], cache_tyrebranddata: [1], cache_tyrepatterndata: [3], cache_otclinks: [] })),
+    'its longest task on the page ': catalogueTask,
     'a vehicle by its registration, of 100,000': ms(lookup),
   }
 }

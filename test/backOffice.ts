@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 import { BackOffice } from '../backoffice/backOffice.ts'
-import { sampleToken } from '../backoffice/company.ts'
 import { sampleCompany } from '../backoffice/endpoints.ts'
+import { sampleToken } from '../backoffice/sample/users.ts'
 import { device, session } from '@/device/stores'
 
 const origin = 'http://company.test'

@@ -1,5 +1,6 @@
 import { Chance, times } from './chance.ts'
 import { fleets, locations } from './fleets.ts'
+import { signed } from './signatures.ts'
 import type { SampleVehicle } from './vehicles.ts'
 import { inspectedWheels, orderedWork, type WorkItem } from './work.ts'
 
@@ -24,7 +25,7 @@ export const plainJob = (jobId: number, jobTypeId: number, jobStatusId: number, 
   mileageNotAvailable: false,
   location: '',
   driverName: null as string | null,
-  signature_DriverName: null,
+  signature_DriverName: null as string | null,
   driverTelephone: null as string | null,
   scheduledDate: null as string | null,
   vehicleAvailableStart: null as string | null,
@@ -35,14 +36,15 @@ export const plainJob = (jobId: number, jobTypeId: number, jobStatusId: number, 
   rates_DayRate: false, rates_NightRate: false, rates_AdminFree: false, rates_SiteCharge: false,
   orderNumber: null as string | null,
   thirdPartyReference: null,
-  signature_FitterName: null, signatureImage_Fitter: null, signatureImage_Driver: null, signature_DriverNotAvailable: false,
-  signature_CustomerRole: null, signature_Timestamp: none, certifiedGoods: false,
+  signature_FitterName: null as string | null, signatureImage_Fitter: null as string | null,
+  signatureImage_Driver: null as string | null, signature_DriverNotAvailable: false,
+  signature_CustomerRole: null as string | null, signature_Timestamp: none, certifiedGoods: false,
   additionalDetails: null as string | null,
   InspectionLocationId: -1,
   referralParentJobId: 0,
   externalJobId: null as string | null,
   TyreReport: false,
-  torqueTagNumber: null, torqueWrenchNumber: null,
+  torqueTagNumber: null as string | null, torqueWrenchNumber: null as string | null,
   workItemList: [] as WorkItem[],
 })
 
@@ -76,6 +78,8 @@ export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
       vehicleAvailableEnd: window ? `${day}T18:30:00` : null,
       lastModifiedDate: '2026-12-20T07:45:00',
       startedDate: started ? '2026-12-20T08:15:00' : none,
+      ...(started && signed(place % 5 !== 4)),
+      ...(started && place % 2 === 0 && { torqueTagNumber: `TT-${jobId}`, torqueWrenchNumber: 'W-17' }),
       rates_DayRate: true,
       orderNumber: chance.in(0.6) ? `PO-${4000 + place}` : null,
       additionalDetails: chance.of(['Flat tyre, driver waiting.\r\nCall on arrival.', 'Fit two "Haul" on the drive axle', 'Yard check']),

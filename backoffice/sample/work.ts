@@ -4,9 +4,11 @@ import { wheelsOf, type SampleVehicle } from './vehicles.ts'
 
 const made = products.filter(({ l, v, o }) => l && v && !o)
 
+export const productFor = (jobId: number) => made[jobId * 997 % made.length]!
+
 /** A tyre that is made, as work items name it. */
-function tyre(number: number) {
-  const { Id, b, p, s, l, v, r } = made[number * 997 % made.length]!
+function tyre(jobId: number) {
+  const { Id, b, p, s, l, v, r } = productFor(jobId)
   return {
     TyreBrandId: b, TyreBrand_Display: brands.find(({ id }) => id === b)!.name,
     TyrePatternId: p, TyrePattern_Display: patterns.find(({ id }) => id === p)!.pattern,
@@ -34,8 +36,20 @@ const type = {
   suppliedTyre: 24, repair: 26, quickInspection: 27,
 }
 
+/** In the words of whoever took the order, whatever the language. */
+const reasons = ['Worn', 'Puncture', 'Cut', 'Panne', 'Side wall damage']
+
+interface Order {
+  item: number
+  wheel: string
+  also?: number[]
+  /** What belongs to it is sent before it. */
+  alsoFirst?: boolean
+  [field: string]: unknown
+}
+
 /** What is ordered by job type, each with the removal, the services and the goods that belong to it. */
-const orders: Record<number, { item: number; wheel: string; also?: number[]; [field: string]: unknown }[]> = {
+const orders: Record<number, Order[]> = {
   1: [{ item: type.fit, wheel: 'A1', also: [type.removal, type.balance, type.valve], Comments: "Driver's side front" }],
   2: [
     { item: type.fit, wheel: 'B1', also: [type.removal, type.balance, type.turnOnRim, type.valve] },
@@ -45,21 +59,25 @@ const orders: Record<number, { item: number; wheel: string; also?: number[]; [fi
     { item: type.suppliedTyre, wheel: '', Quantity: 2, SerialNumber: 'NV 4471 0926' },
     { item: type.suppliedTyre, wheel: '', Quantity: 1 },
   ],
-  6: [{ item: type.repair, wheel: 'B2', also: [type.majorRepair, type.tube] }],
+  6: [
+    { item: type.repair, wheel: 'B2', also: [type.majorRepair, type.tube], alsoFirst: true },
+    { item: type.repair, wheel: 'DELETE' },
+  ],
 }
 
 export const orderedWork = (jobId: number, jobTypeId: number): WorkItem[] =>
-  (orders[jobTypeId] ?? []).flatMap(({ item, wheel, also = [], ...over }, row) => {
+  (orders[jobTypeId] ?? []).flatMap(({ item, wheel, also = [], alsoFirst, ...over }, row) => {
     const place = row * 10 + 1
     const ordered = tyre(jobId + row)
-    return [
+    const items = [
       workItem(jobId, place, item, wheel, { ...ordered, ...over }),
       ...also.map((child, again) =>
         workItem(jobId, place + again + 1, child, wheel, {
           ParentWorkItemId: jobId * 100 + place, IsParent: false,
-          ...(child === type.removal && { ...ordered, TyreRemovalReason: 'Puncture', CasingDestinationId: 1 }),
+          ...(child === type.removal && { ...ordered, TyreRemovalReason: reasons[jobId % reasons.length], CasingDestinationId: 1 }),
         })),
     ]
+    return alsoFirst ? items.reverse() : items
   })
 
 /** What an inspection found, wheel by wheel. */

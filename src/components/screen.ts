@@ -33,7 +33,7 @@ export interface Screen {
   /** Runs until the screen is left; a run that takes longer is not overtaken by the next. */
   readonly every: (milliseconds: number, work: () => Promise<unknown>) => void
   readonly relocate: (to: ScreenName) => Promise<void>
-  readonly alert: (text: string) => Promise<void>
+  readonly alert: (text: string, icon?: string) => Promise<void>
   readonly confirm: (text: string, answers: { yes: string; no: string }) => Promise<boolean>
   readonly remember: (key: SessionKey, value: string) => void
   readonly EnableOnScreenButtons: () => void
@@ -46,7 +46,8 @@ const key: InjectionKey<Screen> = Symbol('screen')
 
 export const currentScreen = () => inject(key)!
 
-const isOver = (error: unknown) => error instanceof ScreenLeft || error instanceof SignedOut
+/** The session or the screen is: nobody is to be told, and nothing goes on. */
+export const isOver = (error: unknown) => error instanceof ScreenLeft || error instanceof SignedOut
 
 /**
  * The start runs when the screen opens, in the chosen language; until it is done the content is hidden. Log entries know
@@ -139,9 +140,9 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
       openPage(to)
     },
 
-    async alert(text) {
+    async alert(text, icon) {
       here()
-      await tell(text)
+      await tell(text, icon)
       here()
     },
 

@@ -16,27 +16,28 @@ interface Progress {
   rowless?: number
 }
 
-async function runBatch(statements: readonly CompiledQuery[], location: string, on: Queries, done: (position: number) => void) {
+async function runBatch(statements: Iterable<CompiledQuery>, location: string, on: Queries, done: (position: number) => void) {
   await transaction(async tx => {
-    for (const [position, statement] of statements.entries()) {
+    let position = 0
+    for (const statement of statements) {
       try {
         await tx.executeQuery(statement)
       } catch (error) {
         const failure = { location, description: 'Batch transaction query failed', code: 201 }
         throw reported(error, failure, `Failed transaction ${position}`)
       }
-      done(position)
+      done(position++)
     }
   }, on)
 }
 
 /** All of the statements, or none. */
-export const SqliteBatchTransaction = (statements: readonly CompiledQuery[], on: Queries = database) =>
+export const SqliteBatchTransaction = (statements: Iterable<CompiledQuery>, on: Queries = database) =>
   runBatch(statements, 'SqliteBatchTransaction', on, () => {})
 
 /** The same, and tells after each statement how far it has come. */
 export async function SqliteNewBatchTransaction(
-  statements: readonly CompiledQuery[],
+  statements: Iterable<CompiledQuery>,
   { label, total, count = 0, rowless = 0 }: Progress,
   on: Queries = database,
 ) {
@@ -46,21 +47,21 @@ export async function SqliteNewBatchTransaction(
   })
 }
 
-/** Inserts rows given as lists of values in the order of the columns: one JSON parameter a statement, whatever their number. */
-export function insertRows<Name extends TableName>(
-  verb: 'insert' | 'insert or replace',
-  table: Name,
-  columns: readonly (keyof (typeof schema)[Name]['columns'] & string)[],
-  rows: readonly (readonly (string | number | null)[])[],
-): CompiledQuery[] {
+export function* inGroups<Item>(items: readonly Item[]): Generator<readonly Item[]> {
+  for (let from = 0; from < items.length; from += rowsAStatement) yield items.slice(from, from + rowsAStatement)
+}
+
+type Verb = 'insert' | 'insert or replace'
+type Columns<Name extends TableName> = readonly (keyof (typeof schema)[Name]['columns'] & string)[]
+type Rows = readonly (readonly (string | number | null)[])[]
+
+/** Makes inserts of rows given as lists of values in the order of the columns: one JSON parameter, whatever their number. */
+export function inserter<Name extends TableName>(verb: Verb, table: Name, columns: Columns<Name>): (rows: Rows) => CompiledQuery {
   const names = sql.join(columns.map(column => sql.ref(column)))
   const values = sql.join(columns.map((_, place) => sql`value->>${sql.lit(place)}`))
-  const statements: CompiledQuery[] = []
-  for (let from = 0; from < rows.length; from += rowsAStatement) {
-    const group = JSON.stringify(rows.slice(from, from + rowsAStatement))
-    statements.push(
-      sql`${sql.raw(verb)} into ${sql.table(table)} (${names}) select ${values} from json_each(${group})`.compile(database),
-    )
-  }
-  return statements
+  const insert = sql`${sql.raw(verb)} into ${sql.table(table)} (${names}) select ${values} from json_each(${'[]'})`.compile(database)
+  return rows => ({ ...insert, parameters: [JSON.stringify(rows)] })
 }
+
+export const insertRows = <Name extends TableName>(verb: Verb, table: Name, columns: Columns<Name>, rows: Rows): CompiledQuery[] =>
+  Array.from(inGroups(rows), inserter(verb, table, columns))

@@ -47,6 +47,8 @@ export interface Failure {
   description: string
   code: number
   details?: (error: unknown) => unknown
+  /** What the person is told. */
+  alert?: string
 }
 
 const most = 2000
@@ -71,9 +73,9 @@ export const message = (error: unknown) => (error instanceof Error ? error.messa
  * Has the entry written and gives what to throw. Nobody waits for the entry: inside a transaction its turn comes after
  * the end.
  */
-export function reported(error: unknown, failure: Failure, alertText?: string): Reported {
+export function reported(error: unknown, failure: Failure, alertText = failure.alert): Reported {
   if (error instanceof Reported) return error
-  const { file = 'datacommon', details = statement, ...rest } = failure
+  const { file = 'datacommon', details = statement, alert: _, ...rest } = failure
   void CreateLogEntry({ file, ...rest, details: details(error) })
   if (alertText) void alert(alertText)
   return new Reported(failure.description, alertText !== undefined, error)

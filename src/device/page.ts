@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 
-export type ScreenName = 'index'
+export type ScreenName = 'home' | 'index'
 
 /** The one screen that is shown. Opening it again is a new visit. */
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })

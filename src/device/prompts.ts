@@ -2,7 +2,8 @@ import { shallowReactive } from 'vue'
 
 /** What the app asks of the person, and what comes back. */
 interface Kinds {
-  alert: { asks: { text: string }; answer: void }
+  /** A text of two parts, with a blank line between, begins in bold. */
+  alert: { asks: { text: string; icon?: string }; answer: void }
   question: { asks: { text: string; yes: string; no: string }; answer: boolean }
   photo: { asks: { source: 'Camera' | 'Gallery' }; answer: string | null }
   scan: { asks: object; answer: string }
@@ -37,9 +38,9 @@ export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Ki
 }
 
 /** A text that is already waiting to be read is not shown twice. */
-export function alert(text: string): Promise<void> {
+export function alert(text: string, icon?: string): Promise<void> {
   const same = prompts.find(prompt => prompt.kind === 'alert' && prompt.text === text)
-  return same ? (same.answered as Promise<void>) : ask('alert', { text })
+  return same ? (same.answered as Promise<void>) : ask('alert', { text, icon })
 }
 
 /** The device's back button leaves a camera; an alert or a question wants its answer. Gives whether anything was asked. */

@@ -18,15 +18,17 @@ async function jobs(list: [id: string, status: number, sent: unknown, modified?:
 
 test.each([
   [null, ['fresh', 'older']],
+  ['soon', ['fresh', 'older']],
   ['1', ['fresh']],
 ])('sent jobs go after %s days, with all that belongs to them', async (days, kept) => {
   if (days) device.set('DaysUntilCompletedJobDeletion', days)
   await jobs([
     ['sent', 12, ago(49)], ['older', 12, ago(47)], ['fresh', 12, ago(1)],
-    ['waiting', 11, ago(900)], ['paused', 9, ago(900)], ['undated', 12, null], ['empty', 12, ''],
+    ['waiting', 11, ago(900)], ['paused', 9, ago(900)], ['undated', 12, null], ['empty', 12, ''], ['untold', 12, ago(900)],
   ])
+  await rows(`insert into uploadqueue (jobid) values ('untold'), (null)`)
   await DeleteCompletedJobs_ByDateCompleted()
-  const left = [...kept, 'waiting', 'paused', 'undated', 'empty'].sort()
+  const left = [...kept, 'waiting', 'paused', 'undated', 'empty', 'untold'].sort()
   expect(await ids('jobs')).toEqual(left)
   for (const table of ['photos', 'workitems', 'cache_vehiclestock', 'livestock_transactions']) {
     expect(await ids(table, 'jobid')).toEqual(left)
@@ -42,14 +44,17 @@ test('rejected jobs go by their last change and leave the stock alone', async ()
   expect(await ids('cache_vehiclestock', 'jobid')).toEqual(['new', 'old', 'other'])
 })
 
-test('a step that fails is logged and the next goes on', async () => {
-  await jobs([['sent', 12, ago(49)]])
-  await rows(`drop table photos`)
-  await DeleteCompletedJobs_ByDateCompleted()
-  expect(await ids('workitems', 'jobid')).toEqual([])
-  expect(await rows(`select location, description, errorcode from log where iserror = 'true'`)).toEqual([
-    ['ClearJobPhotos', 'Failed to delete photos for job IDs ["sent"]', 205],
-  ])
+test.each([
+  ['sent', DeleteCompletedJobs_ByDateCompleted, 'cache_vehiclestock', 'Failed to delete vehicle stock for job IDs ["sent"]'],
+  ['rejected', DeleteRejectedJobs_ByDate, 'jobs', 'Failed to delete cached, rejected jobs'],
+])('a %s job stays whole where a part of it can not be deleted', async (id, cleanUp, table, told) => {
+  await jobs([['sent', 12, ago(49)], ['rejected', 6, null, ago(49)]])
+  await rows(`create trigger refuse before delete on ${table} begin select raise(abort, 'no'); end`)
+  await expect(cleanUp()).rejects.toThrow(told)
+  for (const left of ['jobs', 'photos', 'workitems', 'livestock_transactions', 'cache_vehiclestock']) {
+    expect(await ids(left, left === 'jobs' ? 'id' : 'jobid')).toContain(id)
+  }
+  expect(await rows(`select description from log where iserror = 'true'`)).toHaveLength(1)
 })
 
 test('the log keeps its newest 5000 entries', async () => {

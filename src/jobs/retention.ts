@@ -1,8 +1,9 @@
 import { sql } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
-import { database, type Queries } from '@/database/connection'
-import { CreateLogEntry, timedStatement } from '@/database/log'
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { CreateLogEntry, timedStatement, type Failure } from '@/database/log'
 import { all, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 
@@ -13,92 +14,81 @@ function expiry() {
   return Date.now() - (days ?? 2) * day
 }
 
-type JobRecords = 'photos' | 'workitems' | 'livestock_transactions' | 'cache_vehiclestock' | 'cache_requeststock' | 'cache_jobstockdepots'
-
-interface Step {
-  table: JobRecords
+interface JobRecords {
+  table: 'photos' | 'workitems' | 'livestock_transactions' | 'cache_vehiclestock' | 'cache_requeststock' | 'cache_jobstockdepots'
   location: string
   told: string
 }
 
-const work: Step[] = [
+const work: JobRecords[] = [
   { table: 'photos', location: 'ClearJobPhotos', told: 'photos' },
   { table: 'workitems', location: 'ClearJobWorkItems', told: 'workitems' },
 ]
-const stock: Step[] = [
+const stock: JobRecords[] = [
   { table: 'livestock_transactions', location: 'ClearCompletedLiveStockTransactions', told: 'livestock transactions' },
   { table: 'cache_vehiclestock', location: 'ClearCompletedStock', told: 'vehicle stock' },
   { table: 'cache_requeststock', location: 'ClearCompletedRequests', told: 'requests' },
   { table: 'cache_jobstockdepots', location: 'ClearCompletedJobStockDepots', told: 'stock locations' },
 ]
 
-async function clear({ table, location, told }: Step, ids: readonly string[], on: Queries) {
-  if (table === 'cache_vehiclestock') {
-    await CreateLogEntry({
-      file: 'datacommon',
-      location,
-      description: 'Delete Completed Job Vehicle Stock',
-      details: `Time Stamp = ${localDateTimeText()} `,
-      code: 0,
-      isError: false,
-    }, on)
-  }
-  if (!ids.length) return
-  const list = JSON.stringify(ids)
-  await run(on.deleteFrom(table).where(sql`jobid`, 'in', sql`(select value from json_each(${list}))`), {
-    location,
-    description: `Failed to delete ${told} for job IDs ${list}`,
-    code: 205,
-    details: timedStatement,
-  })
-}
-
 interface Expired {
   status: number
   date: 'sentdate' | 'lastmodifieddate'
-  steps: readonly Step[]
-  /** The operation that reads the ids, and what the log calls the jobs. */
-  reader: string
-  told: string
-  location: string
-  failed: string
+  records: readonly JobRecords[]
+  unread: { location: string; told: string }
+  undeleted: Failure
 }
 
-/** Each step is one of its own: what fails is logged, and the next goes on. */
-async function deleteExpired({ status, date, steps, reader, told, location, failed }: Expired, on: Queries) {
-  const before = expiry()
-  const expired = sql<boolean>`status = ${status} and ${sql.ref(date)} is not null and ${sql.ref(date)} <> '' and ${sql.ref(date)} < ${before}`
-  const jobs = await all(on.selectFrom('jobs').select('id').where(expired), {
-    location: reader,
-    description: `Failed to get ${told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`,
-    code: 205,
-    details: timedStatement,
-  }).catch(() => [])
-  const ids = jobs.map(({ id }) => String(id))
-  for (const step of steps) await clear(step, ids, on).catch(() => {})
-  await run(on.deleteFrom('jobs').where(expired), { location, description: failed, code: 204 })
-}
-
-export const DeleteCompletedJobs_ByDateCompleted = (on: Queries = database) =>
-  deleteExpired({
-    status: 12,
-    date: 'sentdate',
-    steps: [...work, ...stock],
-    reader: 'GetCompletedJobIdsExceedingExpiration',
-    told: 'completed',
-    location: 'DeleteCompletedJobs_ByDateCompleted',
-    failed: 'Failed to delete cached, completed jobs',
+/** All that a job has goes with it, or nothing. What still waits for upload needs its job. */
+const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on: Queries) =>
+  transaction(async tx => {
+    const before = expiry()
+    const waiting = tx.selectFrom('uploadqueue').select('jobid').where('jobid', 'is not', null)
+    // An empty text, as a job without a date may have it, is never below a number.
+    const jobs = await all(tx.selectFrom('jobs').select('id').where('status', '=', status).where(date, '<', before)
+      .where('id', 'not in', waiting), {
+      location: unread.location,
+      description: `Failed to get ${unread.told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`,
+      code: 205,
+      details: timedStatement,
+    })
+    if (!jobs.length) return
+    const ids = JSON.stringify(jobs.map(({ id }) => id))
+    const listed = sql`(select value from json_each(${ids}))`
+    for (const { table, location, told } of records) {
+      await run(tx.deleteFrom(table).where(sql`jobid`, 'in', listed), {
+        location, description: `Failed to delete ${told} for job IDs ${ids}`, code: 205, details: timedStatement,
+      })
+    }
+    await run(tx.deleteFrom('jobs').where(sql`id`, 'in', listed), undeleted)
   }, on)
+
+/** Those that the server has had for long enough. */
+export async function DeleteCompletedJobs_ByDateCompleted(on: Queries = database) {
+  await CreateLogEntry({
+    file: 'datacommon',
+    location: 'ClearCompletedStock',
+    description: 'Delete Completed Job Vehicle Stock',
+    details: `Time Stamp = ${localDateTimeText()} `,
+    code: 0,
+    isError: false,
+  }, on)
+  await deleteExpired({
+    status: JobStatus.Sent,
+    date: 'sentdate',
+    records: [...work, ...stock],
+    unread: { location: 'GetCompletedJobIdsExceedingExpiration', told: 'completed' },
+    undeleted: { location: 'DeleteCompletedJobs_ByDateCompleted', description: 'Failed to delete cached, completed jobs', code: 204 },
+  }, on)
+}
 
 export const DeleteRejectedJobs_ByDate = (on: Queries = database) =>
   deleteExpired({
-    status: 6,
+    status: JobStatus.Rejected,
     date: 'lastmodifieddate',
-    steps: work,
-    reader: 'GetRejectedJobIdsExceedingExpiration',
-    told: 'rejected',
-    location: 'DeleteRejectedJobs_ByDate',
-    failed: 'Failed to delete cached, rejected jobs',
+    records: work,
+    unread: { location: 'GetRejectedJobIdsExceedingExpiration', told: 'rejected' },
+    undeleted: { location: 'DeleteRejectedJobs_ByDate', description: 'Failed to delete cached, rejected jobs', code: 204 },
   }, on)
 
 const newestKept = 5000

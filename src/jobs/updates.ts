@@ -11,7 +11,7 @@ import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
 
 /** A job that the device does not hold changes nothing. */
-const change = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failure: Failure, on: Queries) =>
+export const change = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failure: Failure, on: Queries) =>
   run(on.updateTable('jobs').set(fields).where('id', '=', jobId), failure)
 
 const updated = (location: string, told: string): Failure => ({ location, description: `Failed to update ${told}`, code: 202 })

@@ -3,16 +3,16 @@ import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { all, one } from '@/database/query'
 import { GetTabletSetting } from '@/database/settings'
-import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
+import { decodeText, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes } from '@/server/pulls'
 import type { CasingDestination, Described, RemovalReason, WorkItemType } from '@/server/records'
 import { asSent, id, rowsOf, storeRows, type List } from './lists'
 
 /** What follows `description` in the names of columns and fields. */
 const suffixes = { german: '_de', spanish: '_es', french: '_fr', swedish: '_se', italian: '_it' } as const
-type Suffix = (typeof suffixes)[keyof typeof suffixes] | ''
+export type Suffix = (typeof suffixes)[keyof typeof suffixes] | ''
 
-async function chosenSuffix(on: Queries = database): Promise<Suffix> {
+export async function chosenSuffix(on: Queries = database): Promise<Suffix> {
   const language = await GetTabletSetting('language', on)
   return language !== null && Object.hasOwn(suffixes, language) ? suffixes[language as keyof typeof suffixes] : ''
 }
@@ -99,28 +99,4 @@ export async function GetTyreRemovalReasonId_ForDescription(description: string 
     failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason'))
   const wanted = decodeText(description)
   return reasons.find(reason => decodeText(reason.description ?? '') === wanted)?.id ?? null
-}
-
-const jobTypes = (on: Queries) =>
-  on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
-
-/** A type without a name in the chosen language shows the server's own. */
-const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: string | null }) => {
-  const name = type[`description${suffix}`]
-  return decodeText((isSet(name) ? name : type.description) ?? '')
-}
-
-/** The names of all job types by their ids. */
-export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
-  const types = await all(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons'))
-  const name = nameIn(await chosenSuffix(on))
-  return new Map(types.map(type => [type.id!, name(type)]))
-}
-
-export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {
-  const number = wholeNumber(jobTypeId)
-  if (number === null) return 'Unknown'
-  const type = await one(jobTypes(on).where('id', '=', number),
-    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description'))
-  return type ? nameIn(await chosenSuffix(on))(type) : 'Unknown'
 }

@@ -2,11 +2,12 @@ import { sql } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
 import { database, type Queries } from '@/database/connection'
+import { UpdateCache_GetLastDeletedDate, UpdateCache_UpdateLastDeletedDate } from '@/database/dating'
 import { message, Reported, statement, timedStatement } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, one, run } from '@/database/query'
 import { decodeText, flagOf, wholeNumber, type Id } from '@/database/text'
-import { GetActiveFleets } from '@/server/pulls'
+import { GetActiveFleets, GetDeactivatedFleets } from '@/server/pulls'
 import type { Fleet } from '@/server/records'
 import { pullFleet } from '@/server/vehicles'
 import { datedWriter, id, orNull, words, wordsOr } from './lists'
@@ -61,6 +62,13 @@ export async function DeleteDeactivatedFleets(fleetIds: readonly number[]): Prom
     else await DeleteFleetById(fleetId)
   }
   return kept
+}
+
+/** A fleet that had to be kept is looked at again the next time. */
+export async function RemoveDeactivatedFleets() {
+  const asked = Date.now()
+  const fleetIds = await GetDeactivatedFleets(await UpdateCache_GetLastDeletedDate('cache_fleetdata'))
+  if (!(await DeleteDeactivatedFleets(fleetIds))) await UpdateCache_UpdateLastDeletedDate(asked, 'cache_fleetdata')
 }
 
 const fleet = (fleetId: Id, on: Queries) => on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))

@@ -78,13 +78,15 @@ interface DatedList<Name extends TableName & DatedTable, Record> extends List<Na
 export const datedWriter =
   <Name extends TableName & DatedTable, Record>({ table, columns, row, location, label, pull, indexes }: DatedList<Name, Record>) =>
   async (lastUpdated: number, completeRefresh: boolean) => {
+    // What the server changes meanwhile belongs to the next time.
+    const asked = Date.now()
     const records = await pull(lastUpdated)
     if (!records.length) return
     const rows = (completeRefresh ? rowsInPlace : rowsOf)(records, row, location)
     if (!rows.length) return
     const inserts = insertRows('insert or replace', table, columns, rows)
     await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table)] : []), ...inserts], { label, total: records.length })
-    await UpdateCache_UpdateLastUpdatedDate(Date.now(), table)
+    await UpdateCache_UpdateLastUpdatedDate(asked, table)
     for (const index of indexes) await index()
   }
 
@@ -92,14 +94,16 @@ interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
   location: string
   /** What the log is told of a table that can't be emptied; without it that is the batch's first statement. */
   undeleted?: string
+  /** For a list that may name a record twice: the later one holds. */
+  verb?: 'insert or replace'
 }
 
 /** Replaces the whole table, in the order of the records; a failure leaves it as it was. */
 export const wholeWriter =
-  <Name extends TableName, Record>({ table, columns, row, location, undeleted }: WholeList<Name, Record>) =>
+  <Name extends TableName, Record>({ table, columns, row, location, undeleted, verb }: WholeList<Name, Record>) =>
   (records: readonly Record[]) =>
     transaction(async tx => {
-      const inserts = insertRows('insert', table, columns, rowsInPlace(records, row, location))
+      const inserts = insertRows(verb ?? 'insert', table, columns, rowsInPlace(records, row, location))
       if (undeleted) await storeRows([clearTable(table)], { location, description: undeleted, code: 201 }, tx)
       await SqliteBatchTransaction(undeleted ? inserts : [clearTable(table), ...inserts], tx)
     })

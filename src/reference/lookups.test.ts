@@ -5,9 +5,10 @@ import { UpdateTabletSetting } from '@/database/settings'
 import { CheckSizeExistsForBrand, GetPatternByPatternId, GetTyreBrandName_ForBrandId } from './catalogue'
 import { GetRejectionReasonAllowCommentsFlagById, GetTabletRejectionReasons, GetWorkPriorityById } from './choices'
 import {
-  GetJobTypeDisplayName_All, GetJobTypeDisplayName_ForJobTypeId, GetRemovalReasonDescription_ForReasonId,
+  GetRemovalReasonDescription_ForReasonId,
   GetTyreRemovalReasonId_ForDescription, GetWorkItemTypeClassification_ForWorkItemTypeID, GetWorkItemTypeDescription_ForWorkItemTypeID,
 } from './descriptions'
+import { GetJobTypeDisplayName_All, GetJobTypeDisplayName_ForJobTypeId } from './jobTypes'
 import * as fleets from './fleets'
 import { CreateIndex_FleetName, DeleteAllFromCacheTable_ForTableName, GetNumberOfItemsCached_Fleets } from './maintenance'
 import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId } from './policies'

@@ -1,8 +1,15 @@
 import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
+import {
+  UpdateCache_GetLastDeletedDate, UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, UpdateCache_UpdateLastUpdatedDate,
+} from '@/database/dating'
 import { timedStatement } from '@/database/log'
+import { progress } from '@/database/progress'
 import { all } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
+import {
+  CacheDataPull_CreatedPolicyDetails, CacheDataPull_PolicyFleetLinks, CacheDataPull_UpdatedPolicyDetails, GetDeactivatedPolicyFleetLinks,
+} from '@/server/pulls'
 import type { Policy, PolicyFleetLink } from '@/server/records'
 import { asSent, deleteRows, id, orNull, rowsOf, storeRows, wordsOr } from './lists'
 
@@ -46,6 +53,61 @@ export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
   deleteRows('cache_policyfleetlinks', 'id', linkIds, {
     location: 'DeletePolicyFleetLinks', description: 'Failed to delete policy fleet links', code: 205, details: timedStatement,
   })
+
+export const cachingPolicies = 'Caching policy details...'
+
+/** A chunk at a time, each with the ids above the last one's. */
+const policyChunks = (pull: typeof CacheDataPull_CreatedPolicyDetails) => async (since: number) => {
+  let count = 0
+  let last = 0
+  for (;;) {
+    const chunk = await pull(since, last)
+    count += chunk.length
+    progress.value = `${cachingPolicies}${count}`
+    if (!chunk.length) return
+    await UpdatePolicyDetails(chunk)
+    last = chunk.at(-1)!.PolicyId
+  }
+}
+
+const CacheCreatedPolicies = policyChunks(CacheDataPull_CreatedPolicyDetails)
+const CacheUpdatedPolicies = policyChunks(CacheDataPull_UpdatedPolicyDetails)
+
+export async function PolicyDetailsInitialInstall() {
+  const asked = Date.now()
+  await CacheCreatedPolicies(0)
+  await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
+}
+
+/** Those created since the last time, then those changed. */
+export async function Update_PolicyDetails() {
+  const asked = Date.now()
+  const since = await UpdateCache_GetLastUpdatedDate('cache_policydetails')
+  await CacheCreatedPolicies(since)
+  await CacheUpdatedPolicies(since)
+  await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
+}
+
+async function linksSince(since: number) {
+  const asked = Date.now()
+  await UpdatePolicyFleetLinks(await CacheDataPull_PolicyFleetLinks(since))
+  await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policyfleetlinks')
+  return asked
+}
+
+/** All links; none that was withdrawn before is asked for later. */
+export const PolicyFleetLinksInitialInstall = async () =>
+  UpdateCache_UpdateLastDeletedDate(await linksSince(0), 'cache_policyfleetlinks')
+
+export const Update_PolicyFleetLinks = async () => linksSince(await UpdateCache_GetLastUpdatedDate('cache_policyfleetlinks'))
+
+export async function RemoveDeactivatedPolicyFleetLinks() {
+  const asked = Date.now()
+  const linkIds = await GetDeactivatedPolicyFleetLinks(await UpdateCache_GetLastDeletedDate('cache_policyfleetlinks'))
+  if (!linkIds.length) return
+  await DeletePolicyFleetLinks(linkIds)
+  await UpdateCache_UpdateLastDeletedDate(asked, 'cache_policyfleetlinks')
+}
 
 const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as const
 const failure = (location: string) => ({ location, description: 'Failed to retrieve policy details', code: 205 })

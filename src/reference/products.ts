@@ -1,11 +1,13 @@
 import { insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
+import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { all, one } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
+import { GetOtcTyreLinks } from '@/server/pulls'
 import type { TyreProduct } from '@/server/records'
 import { asSent, id, rowsOf } from './lists'
 
-/** Writes the products over the stored ones. The caller dates them. */
+/** Writes the products over the stored ones, without a date. */
 export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {
   if (!links.length) return
   const rows = rowsOf(links, ({ Id, b, p, s, l, v, r, o, Ipc }) => [
@@ -15,6 +17,13 @@ export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {
   await SqliteNewBatchTransaction(insertRows('insert or replace', 'cache_otclinks', columns, rows), {
     label: 'Caching OTC Links...', total: links.length, count: 1,
   })
+}
+
+/** Fetches the products changed since then; 0 asks for all. Those that the server stops sending stay. */
+export async function DownloadProductLinks(since: number) {
+  const asked = Date.now()
+  await UpdateCache_OtcTyreLinks(await GetOtcTyreLinks(since))
+  await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_otclinks')
 }
 
 /** What the fitter has chosen so far. Null leaves a field open. */

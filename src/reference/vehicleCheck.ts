@@ -1,15 +1,15 @@
 import { insertRows } from '@/database/batches'
-import { database, type Queries } from '@/database/connection'
+import { database, transaction, type Queries } from '@/database/connection'
 import { timedStatement } from '@/database/log'
 import { run } from '@/database/query'
 import { flagOf } from '@/database/text'
 import { pullVehicleCheckQuestions, type VehicleCheckQuestion } from '@/server/questionnaires'
-import { id, rowsOf, storeRows } from './lists'
+import { id, rowsInPlace, storeRows } from './lists'
 
 export async function UpdateCache_UpdateVehicleCheckQuestions(questions: readonly VehicleCheckQuestion[], on: Queries = database) {
   const location = 'UpdateCache_UpdateVehicleCheckQuestions'
   const columns = ['id', 'questionText', 'isStart', 'isEnd', 'questionOrder', 'isImageMandatory', 'questionType'] as const
-  const rows = rowsOf(questions, question => [
+  const rows = rowsInPlace(questions, question => [
     id(question.KorvelQuestionId), question.QuestionText, flagOf(question.Question_IsStart), flagOf(question.Question_IsEnd),
     question.QuestionOrder, flagOf(question.RequiresImage), question.QuestionType,
   ], location)
@@ -18,10 +18,13 @@ export async function UpdateCache_UpdateVehicleCheckQuestions(questions: readonl
   }, on)
 }
 
-/** Downloads the questions and stores them. */
+/** Downloads the questions and puts them in place of the stored ones. */
 export async function GetVehicleCheckQuestions() {
   const questions = await pullVehicleCheckQuestions()
-  if (questions.length) await UpdateCache_UpdateVehicleCheckQuestions(questions)
+  await transaction(async tx => {
+    await DeleteVehicleCheckQuestions(tx)
+    await UpdateCache_UpdateVehicleCheckQuestions(questions, tx)
+  })
 }
 
 export const DeleteVehicleCheckQuestions = (on: Queries = database) =>

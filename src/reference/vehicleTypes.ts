@@ -2,7 +2,35 @@ import { database, type Queries } from '@/database/connection'
 import { timedStatement } from '@/database/log'
 import { all, one } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
-import { orNull } from './lists'
+import type { StatusReason, VehicleType } from '@/server/records'
+import { id, orNull, wholeWriter, words } from './lists'
+
+/** What each type of vehicle asks of a wheel position, by column: 0 must be given, 1 may be, 2 is not shown. */
+const fields = {
+  Barcode: 'Barcode', Brand: 'Brand', NewOrRemould: 'NewOrRemould', Pattern: 'Pattern', Pressure: 'Pressure', Regrooved: 'Regrooved',
+  SerialNumber: 'SerialNumber', Size: 'Size', ThirtyMinReTorque: 'ThirtyMinReTorque', TorqueTagNumber: 'TorqueTagNumber',
+  TorqueWrenchNumber: 'TorqueWrenchNumber', TorquedTo: 'TorquedTo', TreadDepthInner: 'TreadDepthInner',
+  TreadDepthMiddle: 'TreadDepthMiddle', TreadDepthOuter: 'TreadDepthOuter', WheelRemoved: 'WheelRemoved', DamageSize: 'DamageSize',
+  DamageReason: 'DamageReason', TyreCondition: 'TyreCondition', TyreServiceable: 'TyreServiceable', loadIndex: 'Load',
+  speedRating: 'Speed', dotCode: 'DotNo', plyRating: 'PlyRating', pressureAfter: 'PressureAfter', RepairType: 'RepairType',
+} as const
+
+export const StoreVehicleTypes = wholeWriter({
+  location: 'StoreVehicleTypes',
+  table: 'cache_vehicletypes',
+  columns: ['vehicleTypeId', 'vehicleTypeName', ...(Object.keys(fields) as (keyof typeof fields)[])],
+  row: (type: VehicleType) => [
+    id(type.VehicleTypeId), words(type.VehicleTypeName), ...Object.values(fields).map(field => type[field] ?? null),
+  ],
+})
+
+export const StoreStatusUpdateReasons = wholeWriter({
+  location: 'StoreStatusUpdateReasons',
+  verb: 'insert or replace',
+  table: 'cache_statusupdatereasons',
+  columns: ['reasonId', 'reasonContent', 'statusTypeId'],
+  row: (reason: StatusReason) => [id(reason.ReasonId), words(reason.ReasonName), reason.AssociatedStatusTypeId],
+})
 
 const failure = (location: string, description: string) => ({ location, description, code: 205, details: timedStatement })
 

@@ -8,7 +8,8 @@ export interface FleetAuditJobRecord extends JobListRecord {
   InspectionLocationId: number
 }
 
-interface Audits {
+/** Audits and their inspections. */
+export interface Audits {
   parents: FleetAuditJobRecord[]
   all: FleetAuditJobRecord[]
 }
@@ -26,10 +27,11 @@ const audits = <Answer>(location: string, take: (jobs: FleetAuditJobRecord[]) =>
     take: (jobs: FleetAuditJobRecord[]) => take(listOf(jobs)),
   })
 
-function inStatus(jobs: FleetAuditJobRecord[], status: number): Audits {
-  const all = jobs.filter(({ jobStatusId }) => Number(jobStatusId) === status)
-  return { all, parents: all.filter(({ jobTypeId }) => Number(jobTypeId) === JobType.FleetAudit) }
-}
+export const withParents = (all: FleetAuditJobRecord[]): Audits =>
+  ({ all, parents: all.filter(({ jobTypeId }) => Number(jobTypeId) === JobType.FleetAudit) })
+
+const inStatus = (jobs: FleetAuditJobRecord[], status: number) =>
+  withParents(jobs.filter(({ jobStatusId }) => Number(jobStatusId) === status))
 
 export const GetKorvelPausedFleetAuditJobs = audits('GetAllFleetInspectionJobs', jobs => ({
   paused: inStatus(jobs, JobStatus.Paused),
@@ -37,6 +39,13 @@ export const GetKorvelPausedFleetAuditJobs = audits('GetAllFleetInspectionJobs',
 }))
 export const GetAllFleetAudits = audits('GetAllFleetAudits', jobs => jobs)
 export const GetAllFleetAuditsToDo = audits('GetAllFleetAuditsToDo', jobs => inStatus(jobs, JobStatus.ToDo))
+
+/** Without their inspections. */
+export const LoadAuditJobsOnHold = endpoint<FleetAuditJobRecord[]>(
+  '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId',
+  ['jobsonhold', 'LoadJobsOnHold'],
+  { take: (jobs: FleetAuditJobRecord[]) => inStatus(listOf(jobs), JobStatus.Paused).parents },
+)
 
 export const GetAllFleetAuditJobs_Count = endpoint<number>(
   '/KorvelAPI/GetAllFleetAuditJobs_COUNT',

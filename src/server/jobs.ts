@@ -13,16 +13,46 @@ export interface JobListRecord {
   jobStatusId: number
 }
 
-/** A whole job as the server sends it. */
+/** A whole job. Dates are ISO texts, in local time where they name no zone. */
 export interface ServerJobRecord extends JobListRecord {
-  fleetId: number
-  vehicleId: number
-  vehicleVRM: string
-  workItemList: unknown[]
-  [field: string]: unknown
+  companyJobId: number | null; fleetId: number; vehicleId: number; vehicleVRM: string | null
+  recordedDistanceCovered: number | null; mileageNotAvailable: boolean; location: string | null
+  driverName: string | null; driverTelephone: string | null
+  scheduledDate: string | null; lastModifiedDate: string | null; startedDate: string | Date | null; TabletInitiatedJob: boolean
+  rates_DayRate: boolean; rates_NightRate: boolean; rates_AdminFree: boolean; rates_SiteCharge: boolean
+  orderNumber: string | null; thirdPartyReference: string | null; externalJobId: string | null; additionalDetails: string | null
+  signature_FitterName: string | null; signatureImage_Fitter: string | null
+  signature_DriverName: string | null; signatureImage_Driver: string | null; signature_DriverNotAvailable: boolean
+  signature_CustomerRole: string | null; signature_Timestamp: string | null; certifiedGoods: boolean
+  /** -1 where there is none. */
+  InspectionLocationId: number | null
+  /** 0 where there is none. */
+  referralParentJobId: number | null
+  TyreReport: boolean
+  torqueTagNumber: string | null; torqueWrenchNumber: string | null
+  workItemList: ServerWorkItemRecord[] | null
 }
 
-export interface JobPhotoRecord {
+export interface ServerWorkItemRecord {
+  WorkItemId: number
+  /** 0 for the first item of a wheel. */
+  ParentWorkItemId: number | null
+  IsParent: boolean; WorkItemTypeId: number; JobId: number; WheelPosition: string | null; SwapFromPosition: string | null
+  /** The reason's text. */
+  TyreRemovalReason: string | null
+  AdditionalTyreRemovalReasons: string | null; OtherTyreRemovalReason: string | null
+  TyreBrandId: number | null; TyrePatternId: number | null; TyreSizeId: number | null; IsNew: boolean; IsRemould: boolean
+  LoadSpeedIndex: string | null; SpeedRating: string | null; DotCode: string | null; OtcReference: number | null
+  TreadDepth_Outer: number | null; TreadDepth_Middle: number | null; TreadDepth_Inner: number | null
+  TreadDepth_RegroovedTo: number | null; Pressure: number | null; TorquedTo: number | null; Quantity: number | null
+  Barcode: string | null; SerialNumber: string | null; CasingBarcode: string | null; CasingDestinationId: number | null
+  Comments: string | null; WheelRemoved: boolean; NoTyreRemoved: boolean
+  /** In milliseconds. */
+  CompletedDate: number | null
+  TabletInitiated: boolean
+}
+
+export interface ServerPhotoRecord {
   PhotoId: number
   ImageType: string | null
   Timestamp: string | null
@@ -54,10 +84,10 @@ export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
   { fields: jobId => ({ jobId }) },
 )
 
-export const LoadJobPhotos_ForJobId = endpoint<JobPhotoRecord[], [jobId: Field]>(
+export const LoadJobPhotos_ForJobId = endpoint<ServerPhotoRecord[], [jobId: Field]>(
   '/KorvelAPI/GetAllPhotos_ForJobId',
   ['apicommon', 'KorvelAPI/GetAllPhotos_ForJobId'],
-  { fields: jobId => ({ jobId }), take: ({ Data }: { Data: JobPhotoRecord[] }) => listOf(Data) },
+  { fields: jobId => ({ jobId }), take: ({ Data }: { Data: ServerPhotoRecord[] }) => listOf(Data) },
 )
 
 /** The ids as texts, to be compared with those on the device. */

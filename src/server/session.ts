@@ -23,7 +23,7 @@ export const LoadUserDetails = endpoint<{ FirstName: string; LastName: string; C
   ['index', 'LoadUserDetails'],
 )
 
-export const GetCompanySettings = endpoint<CompanySettings>('/TabletAPI/GetCompanySettings', ['apicommon', 'GetCompanySettings'])
+export const GetCompanySettings = endpoint<CompanySettings | null>('/TabletAPI/GetCompanySettings', ['apicommon', 'GetCompanySettings'])
 
 const updatePassword = endpoint<unknown, [token: string, oldPassword: string, newPassword: string, newPasswordConfirmation: string]>(
   '/TabletAPI/UpdateUserPassword',

@@ -24,8 +24,40 @@ export interface Call {
   failed?: (failure: CallFailed) => Promise<unknown>
 }
 
-/** No caller sets a limit but the connection check; this only ends what would never end. */
-const patience = 15 * 60_000
+/** No caller sets a limit but the connection check. What is being sent can take long, a silent server is given up sooner. */
+const patience = { sending: 15 * 60_000, silence: 60_000 }
+
+const timedOut = () => new DOMException('No answer', 'TimeoutError')
+
+/** Ends the call when nothing has come for so long; a whole limit is not put off by what comes. */
+function watch(call: Call) {
+  const control = new AbortController()
+  const small = call.form === undefined || call.form === 'query' || call.form === 'form'
+  const limit = call.timeout ?? (small ? patience.silence : patience.sending)
+  const start = () => setTimeout(() => control.abort(timedOut()), limit)
+  let timer = start()
+  return {
+    signal: control.signal,
+    heard() {
+      if (call.timeout !== undefined) return
+      clearTimeout(timer)
+      timer = start()
+    },
+    end: () => clearTimeout(timer),
+  }
+}
+
+async function textOfAnswer(answer: Response, heard: () => void): Promise<string> {
+  const reader = answer.body?.getReader()
+  const decoder = new TextDecoder()
+  let text = ''
+  for (;;) {
+    heard()
+    const part = await reader?.read()
+    if (!part || part.done) return text + decoder.decode()
+    text += decoder.decode(part.value, { stream: true })
+  }
+}
 
 const textOf = (value: Field) => (value === null || value === undefined ? '' : value instanceof Date ? value.toISOString() : String(value))
 
@@ -65,10 +97,11 @@ function requestOf({ path, form = 'query', fields = {}, body, parts = [], ...cal
 export async function send<T>(call: Call): Promise<T> {
   const failure: FailedRequest = { kind: 'error', status: 0, statusText: '', responseText: '' }
   const [address, init] = requestOf(call)
+  const { signal, heard, end } = watch(call)
   try {
-    const response = await fetch(address, { ...init, signal: AbortSignal.timeout(call.timeout ?? patience) })
+    const response = await fetch(address, { ...init, signal })
     // An answer that breaks off is none.
-    failure.responseText = await response.text()
+    failure.responseText = await textOfAnswer(response, heard)
     Object.assign(failure, { status: response.status, statusText: response.statusText })
     if (!response.ok) throw new Error(response.statusText)
     failure.kind = 'parsererror'
@@ -79,6 +112,8 @@ export async function send<T>(call: Call): Promise<T> {
   } catch (error) {
     if ((error as Error).name === 'TimeoutError') failure.kind = 'timeout'
     throw new CallFailed(failure, error)
+  } finally {
+    end()
   }
 }
 

@@ -1,4 +1,5 @@
 import { transaction, database, type Queries } from '@/database/connection'
+import { message } from '@/database/log'
 import { run } from '@/database/query'
 import { UpdateTabletSyncedStatus } from '@/database/settings'
 
@@ -23,4 +24,13 @@ export const AddQueueItem = ({ type, createdDate = Date.now(), jobId, vehicleId 
       createddate: createdDate, type, jobid: jobId, vehicleid: vehicleId, itemid: itemId, holdinqueue: 'false',
     }), { file: 'backgroundupload', location: 'AddQueueItem', description: 'Failed to create a new upload queue item', code: 201 })
     await UpdateTabletSyncedStatus(false, tx)
+  }, on)
+
+/** The next upload takes what was held too. */
+export const UploadQueue_ReleaseAllItems = (on: Queries = database) =>
+  transaction(async tx => {
+    for (const table of ['pending_newvehicles', 'pending_newjobs', 'uploadqueue'] as const) {
+      await run(tx.updateTable(table).set({ holdinqueue: 'false' }),
+        { location: 'UploadQueue_ReleaseAllItems', description: 'Failed to release all held items', code: 202, details: message })
+    }
   }, on)

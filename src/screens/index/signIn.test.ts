@@ -1,7 +1,43 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { rows, useCreated } from '~test/database'
+import { device, session } from '@/device/stores'
+import { schema } from '@/database/schema/schema'
 import { CallFailed } from '@/server/failures'
-import { refusalOf } from './signIn'
+import { userIdOf } from './session'
+import { refusalOf, UserSignIn } from './signIn'
 import { signInTexts } from './texts'
+import type { Visit } from './visit'
+
+const texts = signInTexts.english
+let said: string[]
+let visit: Visit
+
+/** A person who answers each question as the test has it. */
+function person(answers: { refreshVehicles?: boolean; download?: boolean; van?: string } = {}): Visit {
+  said = []
+  const hear = (text: string) => void said.push(text)
+  return {
+    texts,
+    registration: device.get('currentVehicleReg'),
+    warn: hear,
+    alert: async text => hear(text),
+    askForVan: async () => (hear('Which van?'), answers.van ?? ''),
+    askToRefreshVehicles: async () => answers.refreshVehicles ?? false,
+    offer: async counts => (hear(`New: ${Object.values(counts).join(' ')}`), answers.download ?? false),
+  }
+}
+
+beforeEach(async () => {
+  useBackOffice(30)
+  // The long lists are tried elsewhere.
+  await answers('/KorvelAPI/GetUpdatedAndNewTyreProducts', [{ Id: 1, b: 1, p: 1, s: 1, l: '150', v: 'L', r: false, o: false, Ipc: null }])
+  await answers('/TabletAPI/GetBulkTyrePatterns', { Data: [{ id: 1, pattern: 'Haul', pattern_Short: null, tireBrandId: 1 }] })
+  visit = person()
+})
+
+const signIn = (username = 'sam.hartley') => UserSignIn(username, 'tyres', visit)
+const paths = async () => (await asked()).map(({ path }) => path)
 
 test.each([
   [401, '', { warning: 'Invalid username or password.' }],
@@ -13,5 +49,177 @@ test.each([
   [500, '', { warning: 'Internal Server Error. Code 500' }],
   [502, '', {}],
 ])('a login refused with %i %s', (status, responseText, shown) => {
-  expect(refusalOf(new CallFailed({ kind: 'error', status, statusText: '', responseText }), signInTexts.english)).toEqual(shown)
+  expect(refusalOf(new CallFailed({ kind: 'error', status, statusText: '', responseText }), texts)).toEqual(shown)
+})
+
+const token = (payload: object) => `a.${btoa(JSON.stringify(payload))}.c`
+
+test('the user of a token, whatever its base64 looks like', () => {
+  expect([userIdOf(token({ userId: '0012' })), userIdOf(token({ n: '>>>???', userId: 7 }).replace(/=/g, '').replaceAll('+', '-').replaceAll('/', '_'))])
+    .toEqual([12, 7])
+  for (const unreadable of ['', 'abc', 'a.%.c', token({}), token({ userId: 'x' })]) expect(() => userIdOf(unreadable)).toThrow()
+})
+
+test('a session holds who signed in, and nothing of who did before', async () => {
+  session.set('username', 'Ann Birch')
+  session.set('usercompanyid', '9')
+  device.set('vehicleCheckStart', 'false')
+  await control('answers', { path: '/TabletAPI/GetUserDetails_WithToken', status: 500, times: 1 })
+  await UserSignIn(` Sam.Hartley"`, 'tyres', visit).catch(() => {})
+  await signIn('SAM.hartley')
+  expect([session.get('username'), session.get('usercompanyid')]).toEqual([null, null])
+  await signIn()
+  expect([session.get('username'), session.get('usercompanyid'), device.get('userid')]).toEqual(['Sam Hartley', '3', '1'])
+  expect(['show_vehiclecheck_start', 'vehicleCheckStart', 'DefaultVehicleType'].map(key => device.get(key as 'userid'))).toEqual(['true', 'false', '1'])
+  expect(await rows(`select value from tabletdetails where id in ('lastlogin_userid', 'lastlogin_username') order by id`)).toEqual([['1'], ['sam.hartley']])
+})
+
+test('without the company\'s settings nobody is signed in', async () => {
+  await control('answers', { path: '/TabletAPI/GetCompanySettings', status: 500 })
+  await expect(signIn()).rejects.toMatchObject({ shown: false })
+})
+
+test('what waits for upload keeps others out, before the server is asked', async () => {
+  await rows(`insert into tabletdetails values ('lastlogin_username', 'Pat O%27Keefe$&')`)
+  await rows(`insert into uploadqueue (holdinqueue) values ('true')`)
+  await expect(signIn()).rejects.toMatchObject({ shown: true })
+  expect(said).toEqual(["User 'Pat O'Keefe$&' has data pending upload on this device.\n\nPlease login as this user to upload this data."])
+  expect(await paths()).toEqual([])
+  await expect(signIn(" pat o'keefe$& ")).rejects.toMatchObject({ shown: true })
+  expect(await paths()).toEqual(['/TabletAPI/KorvelTabletLogin_WithLocking'])
+})
+
+/** What the device holds of the server's data. */
+async function held() {
+  const tables = Object.entries(schema).filter(([name]) => /^cache_(?!lastupdated)|^jobs$|^workitems$/.test(name))
+  const counts = await Promise.all(tables.map(async ([name]) => [name, (await rows(`select count(*) from ${name}`))[0]![0]]))
+  const dated = await rows('select name from cache_lastupdated where lastupdated > 0 order by name')
+  return { counts: Object.fromEntries(counts) as Record<string, number>, dated, complete: await rows(`select value from tabletdetails where id = 'initialdatacachecomplete'`) }
+}
+
+test('whichever call fails in the first download, the next sign-in ends with all of it', async () => {
+  await signIn()
+  const asks = new Set(await paths())
+  const whole = await held()
+  expect(whole.complete).toEqual([['true']])
+  expect(Object.entries(whole.counts).filter(([, count]) => count).length).toBeGreaterThan(25)
+  const optional: string[] = []
+  for (const path of asks) {
+    if (/Login|UserDetails|Heartbeat/.test(path)) continue
+    useCreated()
+    await control('answers', { path, status: 500, times: 1 })
+    const ended = await signIn().then(() => true, () => false)
+    if (ended) optional.push(path.split('/').at(-1)!)
+    await signIn()
+    const again = await held()
+    // Paused audits that were missed are fetched by their own screen.
+    if (/FleetAudit|JobDetails|GetVehicleDetails|LoadFleetDetails/.test(path)) continue
+    expect([path, again]).toEqual([path, whole])
+  }
+  expect(optional.sort()).toEqual([
+    'GetAllFleetAuditJobs_COUNT', 'GetAllFleetAuditJobs_ForFitter', 'GetCompanyBrandFavourites', 'GetCompanySizeFavourites',
+    'GetExpiredAndDeactivatedPolicyData', 'GetJobDetails_ForJobId', 'GetKorvelDamageReasons', 'GetKorvelRepairTypes',
+    'GetKorvelSiteConditions', 'GetKorvelTyreConditions', 'GetKorvelWorkPriorities', 'GetVehicleDetails', 'NotifyDataDownloadComplete',
+  ])
+}, 60_000)
+
+test('a later sign-in replaces the short lists, passes over what fails and leaves what it could not get', async () => {
+  await signIn()
+  await asked()
+  await rows(`insert into cache_siteconditions values (99, 'Gone')`)
+  await control('answers', { path: '/KorvelAPI/GetRiskAssessmentQuestions', status: 500 })
+  await control('answers', { path: '/KorvelAPI/GetAllAccessibleFleetLocations', status: 0 })
+  const { counts } = await held()
+  await signIn()
+  const { counts: later } = await held()
+  expect(later).toEqual({ ...counts, cache_siteconditions: counts.cache_siteconditions! - 1 })
+  expect(await paths()).not.toContain('/TabletAPI/CacheVehicleData_Chunk')
+  expect(said).toEqual([])
+})
+
+test('vehicles are fetched again when the person wants it, and axles only with them', async () => {
+  await signIn()
+  const { counts } = await held()
+  await rows(`update cache_vehicledata set make = 'Old'`)
+  visit = person({ refreshVehicles: true })
+  await control('answers', { path: '/TabletAPI/CacheVehicleData_Chunk', status: 500, times: 1 })
+  await signIn()
+  expect((await held()).counts).toEqual(counts)
+  expect(await rows(`select count(*) from cache_vehicledata where make = 'Old'`)).toEqual([[30]])
+  await signIn()
+  expect((await held()).counts).toEqual(counts)
+  expect(await rows(`select count(*) from cache_vehicledata where make = 'Old'`)).toEqual([[0]])
+})
+
+const newSizes = () => answers('/TabletAPI/GetBulkTyreSizes_Count', 2)
+
+test('new vehicles alone are not offered; other new data is, and the server is told the answer', async () => {
+  await signIn()
+  await answers('/TabletAPI/GetAllVehicles_ForUserId_Count', 40)
+  await signIn()
+  expect(said).toEqual([])
+  await newSizes()
+  await answers('/TabletAPI/GetBulkTyreSizes', { Data: [{ id: 9001, size: 'New', sizeKey_2: null }] })
+  await asked()
+  await signIn()
+  expect(said).toEqual(['New: 0 0 2 0 0 0 0 0 0 0'])
+  expect((await paths()).slice(-1)).toEqual(['/TabletAPI/NotifyDataDownloadDeclined'])
+  visit = person({ download: true })
+  await signIn()
+  expect(await rows('select size from cache_tyresizedata where id = 9001')).toEqual([['New']])
+  const after = (await paths()).slice(-12)
+  expect(after.at(-1)).toBe('/TabletAPI/NotifyDataDownloadComplete')
+  expect(after).not.toContain('/TabletAPI/GetRejectionTypes')
+})
+
+test('new data that can not be downloaded is told once, and the sign-in ends', async () => {
+  await signIn()
+  await newSizes()
+  await control('answers', { path: '/TabletAPI/GetBulkTyreSizes', status: 500 })
+  visit = person({ download: true })
+  await expect(signIn()).rejects.toMatchObject({ shown: true })
+  expect(said.slice(1)).toEqual([texts.warning_failedtocachedata])
+})
+
+test('a count that fails ends the counting: the first sign-in with it, a later one goes on', async () => {
+  await control('answers', { path: '/KorvelAPI/GetUpdatedAndNewTyreProductCount', status: 500, times: 1 })
+  await expect(signIn()).rejects.toMatchObject({ shown: false })
+  expect((await paths()).at(-1)).toBe('/KorvelAPI/GetUpdatedAndNewTyreProductCount')
+  await signIn()
+  await control('answers', { path: '/TabletAPI/LoadFleets_Count', status: 500 })
+  await signIn()
+  expect((await paths()).at(-1)).toBe('/TabletAPI/LoadFleets_Count')
+})
+
+test('a server that falls silent does not keep the person waiting at each list', async () => {
+  await signIn()
+  await asked()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  await control('answers', { path: '/KorvelAPI/GetExtensionTypes', delay: 10_000_000 })
+  const done = signIn()
+  await vi.waitFor(async () => {
+    vi.advanceTimersByTime(1000)
+    expect(await paths()).toContain('/KorvelAPI/GetExtensionTypes')
+  })
+  await vi.advanceTimersByTimeAsync(61_000)
+  await done
+  vi.useRealTimers()
+  expect(await paths()).toEqual([])
+})
+
+test('a withdrawn fleet stays as long as a job on the device needs it, and is offered again', async () => {
+  await signIn()
+  await rows(`insert into jobs (id, status, fleetid) values ('x', 9, 100)`)
+  await answers('/TabletAPI/LoadDeactiveFleets_Count', 2)
+  await answers('/TabletAPI/LoadDeactiveFleets', [100, 101])
+  visit = person({ download: true })
+  const date = () => rows(`select lastDeleted from cache_lastupdated where name = 'cache_fleetdata'`)
+  const before = await date()
+  await signIn()
+  expect(await rows('select id from cache_fleetdata where id in (100, 101)')).toEqual([[100]])
+  expect(await date()).toEqual(before)
+  await rows(`update jobs set status = 12 where id = 'x'`)
+  await signIn()
+  expect(await rows('select id from cache_fleetdata where id in (100, 101)')).toEqual([])
+  expect(await date()).not.toEqual(before)
 })

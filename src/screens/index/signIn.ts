@@ -1,5 +1,17 @@
-import type { CallFailed } from '@/server/failures'
-import type { signInTexts } from './texts'
+import { matCloudUpload, matLock } from '@quasar/extras/material-icons'
+import { build } from '@/device/build'
+import { deviceIdentifier } from '@/device/identity'
+import { Reported } from '@/database/log'
+import { progress } from '@/database/progress'
+import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
+import { decodeText } from '@/database/text'
+import { GetCountOfAllItemsAwaitingUpload } from '@/jobs/counts'
+import { companySettings } from '@/server/companySettings'
+import { CallFailed } from '@/server/failures'
+import { AuthenticateLogin } from '@/server/session'
+import { OnSignIn } from './session'
+import { SetTransactionCount } from './van'
+import { ended, type SignInTexts, type Visit } from './visit'
 
 /** What a refused login shows: a line above the fields, or a dialog that has to be read. */
 export interface Refusal {
@@ -7,7 +19,7 @@ export interface Refusal {
   alert?: string
 }
 
-export function refusalOf({ status, request }: CallFailed, texts: typeof signInTexts.english): Refusal {
+export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): Refusal {
   const answer = request.responseText
   switch (status) {
     case 400:
@@ -34,4 +46,43 @@ export function refusalOf({ status, request }: CallFailed, texts: typeof signInT
     default:
       return {}
   }
+}
+
+const plain = (name: string) => name.trim().toLowerCase()
+
+/** What waits for upload belongs to the user who signed in last: nobody else may send it. */
+async function keepStrangersOut(username: string, { texts, alert }: Visit) {
+  if (!(await GetCountOfAllItemsAwaitingUpload())) return
+  const last = decodeText(String((await GetTabletDetailValue_ForDetailName('lastlogin_username')) ?? ''))
+  if (plain(last) === plain(username)) return
+  const whose = texts.translation_PendingUpload_Message_Part1.replace('{username}', () => last)
+  await alert(`${whose}\n\n${texts.translation_PendingUpload_Message_Part2}`, matCloudUpload)
+  throw ended()
+}
+
+async function logIn(username: string, password: string, visit: Visit): Promise<string> {
+  try {
+    return await AuthenticateLogin(username, password, deviceIdentifier(), build.CURRENT_VERSION)
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    const { warning, alert } = refusalOf(error, visit.texts)
+    if (warning) visit.warn(warning)
+    if (alert) await visit.alert(alert, matLock)
+    throw ended(error)
+  }
+}
+
+/** Resolves when the home screen may open. A rejection that is `shown` has been told. */
+export async function UserSignIn(username: string, password: string, visit: Visit) {
+  progress.value = visit.texts.progress_signingin
+  await keepStrangersOut(username, visit)
+  const token = await logIn(username, password, visit)
+  let wasAsked: boolean
+  try {
+    wasAsked = await OnSignIn(token, username, visit)
+  } catch (error) {
+    if (error instanceof Reported && !error.shown) await SetTransactionCount(companySettings(), visit, false)
+    throw error
+  }
+  await SetTransactionCount(companySettings(), visit, wasAsked)
 }

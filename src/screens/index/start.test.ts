@@ -28,8 +28,8 @@ test('the database is created, completed or upgraded, then cleared of what has p
 test('a clean-up that fails does not stop the start', async () => {
   await rows('drop table jobs')
   await AppStartup()
-  expect(await rows(`select location, errorcode from log where errorcode = 204`)).toEqual([
-    ['DeleteCompletedJobs_ByDateCompleted', 204], ['DeleteRejectedJobs_ByDate', 204],
+  expect(await rows(`select location from log where iserror = 'true'`)).toEqual([
+    ['GetCompletedJobIdsExceedingExpiration'], ['GetRejectedJobIdsExceedingExpiration'],
   ])
 })
 

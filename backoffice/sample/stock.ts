@@ -1,0 +1,86 @@
+import { brands, patterns, sizes } from './catalogue.ts'
+import { times } from './chance.ts'
+import { fleets } from './fleets.ts'
+import { workItemTypes } from './lists.ts'
+import { productFor } from './work.ts'
+
+/** Each has the container of its own that holds its stock. */
+export const vans = [
+  { registration: 'VN12ABC', VehicleId: 301, VehicleContainer: 'VAN301', DepotId: 12, transactionCount: 41 },
+  { registration: 'BR71KLE', VehicleId: 302, VehicleContainer: 'VAN302', DepotId: 12, transactionCount: 7 },
+  { registration: 'TY69FIT', VehicleId: 303, VehicleContainer: 'VAN303', DepotId: 14, transactionCount: 1 },
+]
+
+/** An accepted job, whose tyre is on the van. */
+const waiting = 50_008
+
+/** The tyre ordered for a job, as stock. */
+function tyre(jobId: number) {
+  const { Id, b, p, s, l, v, r, o } = productFor(jobId)
+  const size = sizes.find(({ id }) => id === s)!
+  const name = [brands.find(({ id }) => id === b)!.name, patterns.find(({ id }) => id === p)!.pattern, size.size].join(' ')
+  return {
+    StockId: Id, StockCode: `T${Id}`, StockLongDescription: name, StockType: 'T', OtcReference: Id, TyreLink: { b, p, s, l, v, r, o },
+  }
+}
+
+export const casingSizes = sizes.map(({ id, size }) => ({ StockId: 30_000 + id, Code: size, Description: `Casing ${size}` }))
+
+/** Some have their ledger with another one. */
+export const customers = fleets.map(({ FleetId, FleetCode }, place) => {
+  const ledger = place % 4 === 3 ? fleets[place - 1] : undefined
+  return {
+    CustomerFleetId: FleetId, CustomerId: 3000 + place, CustomerCode: FleetCode ?? `C${place}`,
+    LedgerFleetId: ledger?.FleetId ?? 0, LedgerCustomerId: ledger ? 2999 + place : 0, LedgerCustomerCode: ledger?.FleetCode ?? null,
+  }
+})
+
+function casing(jobId: number, place: number) {
+  const { TyreLink } = tyre(jobId)
+  const { StockId, Code, Description } = casingSizes.find(({ StockId }) => StockId === 30_000 + TyreLink.s)!
+  const { CustomerFleetId, LedgerFleetId } = customers[place]!
+  return {
+    StockId, StockCode: Code, StockLongDescription: Description, TyreLink, StockType: 'T', IsCasing: true,
+    Barcode: String(880_001 + place), BarcodeId: 5001 + place, Serial: `CS ${place}41`, Customer: { CustomerFleetId, LedgerFleetId },
+  }
+}
+
+const wheel = { StockId: 40_001, StockCode: 'WH2275', StockLongDescription: 'Steel wheel 22.5 x 7.50', StockType: 'W' }
+const goods = [
+  { StockId: 40_011, StockCode: 'FL20', StockLongDescription: 'Flap 20"', StockType: 'M' },
+  { StockId: 40_012, StockCode: 'TU20', StockLongDescription: "Tube 20\", driver's side valve", StockType: 'M' },
+  { StockId: 40_013, StockCode: 'NUT32', StockLongDescription: 'Wheel nuts 32 mm' },
+]
+
+const loads = [
+  [
+    { ...tyre(waiting), VantroID: waiting },
+    ...[50_001, 50_001, 50_002, 50_007, 50_013].map(tyre),
+    wheel, wheel, ...goods, ...goods,
+    // Of the fleet of the waiting job, of one with its ledger elsewhere, and of a third.
+    ...[8, 3, 17].map(place => casing(waiting, place)),
+  ],
+  [...[50_001, 50_019].map(tyre), wheel, casing(50_001, 0)],
+  [],
+]
+
+/** What is on the vans, by container. */
+export const stock = loads.flatMap((load, van) =>
+  load.map((item, place) => {
+    const ItemId = (van + 1) * 10_000 + place + 1
+    return {
+      Container: vans[van]!.VehicleContainer, ItemId, UniqueId: 700_000 + ItemId, Barcode: `S${ItemId}`, BarcodeId: null, Serial: null,
+      StockType: null, OtcReference: 0, TyreLink: null, VantroID: 0, WheelPosition: null, IsCasing: false, Customer: null, ...item,
+    }
+  }))
+
+/** Two of each of the goods and services that the van need not carry. */
+export const addOnItems = workItemTypes
+  .filter(({ WorkTypeId, ClassificationId }) => ClassificationId > 1 && ![12, 23, 24].includes(WorkTypeId))
+  .flatMap(({ WorkTypeId, Description }) => times(2, again => ({
+    StockId: 50_000 + WorkTypeId * 10 + again, StockCode: `AO${WorkTypeId}${'AB'[again]}`,
+    StockDescription: `${Description}, ${again ? 'heavy' : 'standard'}`, WorkTypeId,
+  })))
+
+/** Where casings go that the warehouse takes in. */
+export const casingDestinationIds = [2, 3]

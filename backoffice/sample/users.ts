@@ -1,0 +1,50 @@
+import { companySettings } from './lists.ts'
+
+export interface SampleUser {
+  userId: number
+  name: string
+  FirstName: string
+  LastName: string
+  settings: Partial<typeof companySettings>
+  /** What signing in with the right password is answered with. */
+  refusal?: readonly [status: number, text: string]
+  /** The device that the account is bound to from the start. */
+  device?: string
+  /** Every later sign-in finds changes. */
+  hasNews?: boolean
+  token: string
+}
+
+/** The middle part tells who holds it. */
+const tokenOf = (holder: { userId: number; name?: string }) =>
+  `sample.${Buffer.from(JSON.stringify(holder)).toString('base64url')}.token`
+
+const refused = (status: number, text: string) => ({ settings: companySettings, refusal: [status, text] as const })
+
+/** Everybody's. */
+export const samplePassword = 'tyres'
+
+/** Each for a case of its own. */
+export const sampleUsers: SampleUser[] = ([
+  ['sam.hartley', 'Sam', 'Hartley', { settings: companySettings }],
+  ['ida.brook', 'Ida', 'Brook', { settings: { ...companySettings, CompanyHasLiveStock: true, LocationHasLiveStock: true } }],
+  ['tom.vance', 'Tom', 'Vance', { settings: { ...companySettings, CompanyHasLiveStock: true } }],
+  ['una.pell', 'Una', 'Pell', { settings: {} }],
+  ['max.orrin', 'Max', 'Orrin', refused(402, 'Account not active')],
+  ['eva.lund', 'Eva', 'Lund', refused(403, 'KT-4410-77')],
+  ['ned.garrow', 'Ned', 'Garrow', refused(403, '"Unsupported app version. Please install the latest one."')],
+  ['joy.marsh', 'Joy', 'Marsh', { settings: companySettings, device: 'KT-2093-15' }],
+  ['rob.tully', 'Rob', 'Tully', refused(500, 'An error has occurred.')],
+] as const).map(([name, FirstName, LastName, its], place) => {
+  const userId = place + 1
+  return { userId, name, FirstName, LastName, token: tokenOf({ userId }), ...its }
+})
+
+sampleUsers.push({
+  userId: 10, name: 'zoe.bozek', FirstName: 'Zoë', LastName: 'Božek', settings: companySettings, hasNews: true,
+  // The name brings the letters "-" and "_" into it.
+  token: tokenOf({ userId: 10, name: 'Zoë Božek' }),
+})
+
+export const sampleUser = sampleUsers[0]!
+export const sampleToken = sampleUser.token

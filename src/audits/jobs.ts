@@ -1,0 +1,77 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus, JobType, WorkItemType } from '@/database/kinds'
+import { CreateLogEntry, timedStatement } from '@/database/log'
+import { all, one, run } from '@/database/query'
+import { flagOf, wholeNumber, type Id } from '@/database/text'
+import { change } from '@/jobs/updates'
+import { GetWorkitemsByJobId } from '@/jobs/workItems'
+import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/audits'
+
+/** Those of the server's audits that the device does not hold yet. */
+export async function CheckForAcceptedAudits(audits: readonly FleetAuditJobRecord[], on: Queries = database): Promise<Audits> {
+  const ids = audits.map(({ jobId }) => String(jobId))
+  const held = await all(on.selectFrom('jobs').select('id').where('id', 'in', ids), {
+    location: 'CheckForAcceptedAudits', description: `Failed to Check For Accepted Audits for job ID: ${ids.join(', ')}`, code: 203,
+  })
+  const accepted = new Set(held.map(({ id }) => id))
+  return withParents(audits.filter(({ jobId }) => !accepted.has(String(jobId))))
+}
+
+export async function GetAllAuditJobs(on: Queries = database) {
+  const jobs = await all(on.selectFrom('jobs').selectAll().where('jobtypeid', 'in', [JobType.FleetAudit, JobType.FleetInspection]), {
+    location: 'GetAllAuditJobs', description: 'Failed to get fleet audit jobs', code: 205, details: timedStatement,
+  })
+  const ofType = (type: number) => jobs.filter(({ jobtypeid }) => jobtypeid === type)
+  return { parents: ofType(JobType.FleetAudit), children: ofType(JobType.FleetInspection) }
+}
+
+export const SetMultipleAuditsToPaused = (audits: readonly { id: string | null }[], on: Queries = database) =>
+  transaction(async tx => {
+    const entry = { file: 'datacommon', location: 'SetMultipleAuditsToPaused', code: 202 }
+    for (const { id } of audits) {
+      const pause = tx.updateTable('jobs').set({ paused: 'true', status: JobStatus.Paused }).where('id', '=', id)
+      await run(pause, { ...entry, description: `Failed to set job status to paused for jobid ${id}` })
+      const { sql, parameters } = pause.compile()
+      await CreateLogEntry({
+        ...entry, description: `Set job status to paused for jobid ${id}`, details: `${sql} ${JSON.stringify(parameters)}`,
+      }, tx)
+    }
+  }, on)
+
+/** An inspection is a quick or a full one by its first work; without any it stays what it is. */
+export async function UpdateChildJobType({ jobId }: { jobId: string | number }, on: Queries = database) {
+  const work = await GetWorkitemsByJobId(String(jobId), on)
+  if (!work) return
+  const quick = work[0]!.workitemtypeid === WorkItemType.QuickInspection
+  await change(String(jobId), { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) }, {
+    location: 'UpdateChildJobType', description: 'Failed to update Child Job Type', code: 205,
+  }, on)
+}
+
+const failure = (location: string, told: string) => ({ file: 'jobcommon', location, description: `Failed to update ${told}`, code: 203 })
+
+export const UpdateVehicleAuditInspectType = (jobId: string, full: boolean, quick: boolean, on: Queries = database) =>
+  change(jobId, { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) }, failure('PauseVehicleAudit', 'job'), on)
+
+export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
+  change(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, failure('CompleteVehicleAudit', 'job'), on)
+
+/** The vehicle was seen at this location. An inspection that is only paused has the date "NULL" and leaves the last one. */
+export const UpdateAuditVehicleData = (vehicleId: string | number, locationId: Id, lastInspected: string, on: Queries = database) =>
+  run(on.updateTable('cache_vehicledata')
+    .set({ locationid: wholeNumber(locationId), ...(lastInspected === 'NULL' ? {} : { lastinspected: lastInspected }) })
+    .where('id', '=', String(vehicleId)), failure('UpdateAuditVehicleData', 'vehicle'))
+
+export const SetEndDateForAuditChild = (jobId: string, on: Queries = database) =>
+  change(jobId, { completeddate: Date.now() }, failure('SetEndDateForAuditChild', 'job'), on)
+
+export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
+  change(jobId, { status: JobStatus.Paused }, failure('PauseQuickInspectAudit', 'job'), on)
+
+/** From start to end; without either the minutes stay. */
+export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {
+  const failed = failure('SetTotalMinutesWorkedForAuditChild', 'job')
+  const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
+  if (!job?.starteddate || !job.completeddate) return
+  await change(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - job.starteddate) / 60_000)) }, failed, on)
+}

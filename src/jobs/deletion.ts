@@ -1,0 +1,43 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { timedStatement } from '@/database/log'
+import { one, run } from '@/database/query'
+
+/** With its work items and photos. */
+export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
+  transaction(async tx => {
+    await run(tx.deleteFrom('jobs').where('id', '=', jobId),
+      { location: 'DeleteJob_ForJobId', description: 'Failed to delete job entry', code: 204 })
+    await DeleteWorkItems_ForJobId(jobId, tx)
+    await run(tx.deleteFrom('photos').where('jobid', '=', jobId),
+      { location: 'DeletePhotos_ForJobId', description: 'Failed to delete photos for job Id', code: 204 })
+  }, on)
+
+export const DeleteWorkItems_ForJobId = (jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('workitems').where('jobid', '=', jobId),
+    { location: 'DeleteWorkItems_ForJobId', description: 'Failed to delete all work items for job', code: 204 })
+
+export const DeleteWorkItem_ForWorkItemId = (workItemId: number, removeChildren: boolean, on: Queries = database) =>
+  transaction(async tx => {
+    const remove = (key: 'id' | 'parentworkitemid', told: string) =>
+      run(tx.deleteFrom('workitems').where(key, '=', workItemId),
+        { location: 'DeleteWorkItem_ForWorkItemId', description: `Failed to delete ${told} ${workItemId}`, code: 204 })
+    await remove('id', 'work item')
+    if (removeChildren) await remove('parentworkitemid', 'child work items for work item')
+  }, on)
+
+/** Its work items and photos stay, for the other copy of the job. */
+export const DeleteJobByJobId = (jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('jobs').where('id', '=', jobId),
+    { location: 'DeleteJobByJobId', description: 'Failed to delete job by job ID', code: 205, details: timedStatement })
+
+async function isSigned(jobId: string, description: string, on: Queries) {
+  const copy = await one(on.selectFrom('jobs').select('fittersignatureimage').where('id', '=', jobId),
+    { location: 'GetJobToDelete', description, code: 205, details: timedStatement })
+  return Boolean(copy?.fittersignatureimage)
+}
+
+/** Of a job held under the server's id and its temporary one: the temporary copy, unless it alone has the fitter's signature. */
+export async function GetJobToDelete(jobId: string, temporaryId: string, on: Queries = database): Promise<string> {
+  if (await isSigned(jobId, 'Failed to get job on tablet by VantroID', on)) return temporaryId
+  return (await isSigned(temporaryId, 'Failed to get job by job ID', on)) ? jobId : temporaryId
+}

@@ -1,0 +1,197 @@
+import type { Insertable } from 'kysely'
+import { alert } from '@/device/prompts'
+import { session } from '@/device/stores'
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobType } from '@/database/kinds'
+import { Reported, reported, timedFault, type Failure } from '@/database/log'
+import { run } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
+import { encodeText, flagOf } from '@/database/text'
+import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
+import { wordsOr } from '@/reference/lists'
+import { LoadJobPhotos_ForJobId, type ServerJobRecord, type ServerPhotoRecord, type ServerWorkItemRecord } from '@/server/jobs'
+import { GetVehicleDetailsById } from '@/vehicles/cache'
+import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
+import { CheckIfJobExists } from './lookups'
+import { GetWorkItemId_ForApiId } from './workItems'
+
+const noDate = '0001-01-01T00:00:00'
+
+/** In milliseconds; 0 without a date. */
+function timeOf(date: string | Date | null): number {
+  const time = new Date(date || 0).getTime()
+  if (Number.isNaN(time)) throw new RangeError(`No date: ${String(date)}`)
+  return time
+}
+
+/** The server sends 0 or -1 for what was not measured. */
+const measured = (value: number | null) => (value === -1 ? null : value || null)
+
+const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
+  id: String(job.jobId),
+  companyjobid: job.companyJobId,
+  jobtypeid: job.jobTypeId,
+  status: job.jobStatusId,
+  fleetid: job.fleetId,
+  vehicleid: job.vehicleId,
+  vehiclevrm: wordsOr(job.vehicleVRM, ''),
+  mileage: job.recordedDistanceCovered,
+  mileagenotavailable: flagOf(job.mileageNotAvailable),
+  location: wordsOr(job.location, ''),
+  drivername: wordsOr(job.driverName ?? job.signature_DriverName, ''),
+  drivertelephone: wordsOr(job.driverTelephone, ''),
+  scheduleddate: timeOf(job.scheduledDate),
+  lastmodifieddate: timeOf(job.lastModifiedDate),
+  tabletinitiated: flagOf(job.TabletInitiatedJob),
+  starteddate: timeOf(job.startedDate),
+  dayrate: flagOf(job.rates_DayRate),
+  nightrate: flagOf(job.rates_NightRate),
+  adminfee: flagOf(job.rates_AdminFree),
+  sitecharge: flagOf(job.rates_SiteCharge),
+  ordernumber: wordsOr(job.orderNumber, ''),
+  thirdpartyref: wordsOr(job.thirdPartyReference, ''),
+  fittername: encodeText(job.signature_FitterName || session.get('username') || ''),
+  fittersignatureimage: job.signatureImage_Fitter ?? '',
+  driversignatureimage: job.signatureImage_Driver ?? '',
+  drivernotavailable: flagOf(job.signature_DriverNotAvailable),
+  authbyrole: wordsOr(job.signature_CustomerRole, ''),
+  signaturestimestamp: job.signature_Timestamp && job.signature_Timestamp !== noDate ? timeOf(job.signature_Timestamp) : null,
+  goodscertified: flagOf(job.certifiedGoods),
+  additionaldetails: wordsOr(job.additionalDetails, ''),
+  locationid: job.InspectionLocationId === -1 ? 'NULL' : String(job.InspectionLocationId ?? 'NULL'),
+  parentjobid: String(job.referralParentJobId || 'NULL'),
+  externaljobid: wordsOr(job.externalJobId, null),
+  TyreReportMandatory: flagOf(job.TyreReport),
+})
+
+type WorkItemRow = Insertable<Schema['workitems']>
+/** What is looked up on the device. */
+type Found = Pick<WorkItemRow, 'parentworkitemid' | 'tyreremovalreason'>
+
+const workItemRow = (item: ServerWorkItemRecord, torqueTag: string, torqueWrench: string, found: Found): WorkItemRow => ({
+  ...found,
+  apiid: item.WorkItemId,
+  apiparentworkitemid: item.ParentWorkItemId,
+  workitemtypeid: item.WorkItemTypeId,
+  jobid: String(item.JobId),
+  wheelposition: (item.WheelPosition ?? '').toUpperCase(),
+  swapfromposition: item.SwapFromPosition ?? 'null',
+  additionaltyreremovalreasons: wordsOr(item.AdditionalTyreRemovalReasons, null),
+  othertyreremovalreason: wordsOr(item.OtherTyreRemovalReason, null),
+  tyrebrandid: item.TyreBrandId ?? -1,
+  tyrepatternid: item.TyrePatternId ?? -1,
+  tyresizeid: item.TyreSizeId ?? -1,
+  isnew: flagOf(item.IsNew),
+  isremould: flagOf(item.IsRemould),
+  barcode: wordsOr(item.Barcode, null),
+  treaddepthouter: item.TreadDepth_Outer,
+  treaddepthmiddle: item.TreadDepth_Middle,
+  treaddepthinner: item.TreadDepth_Inner,
+  pressure: measured(item.Pressure),
+  torque: measured(item.TorquedTo),
+  torquetag: torqueTag,
+  torquewrenchnumber: torqueWrench,
+  quantity: measured(item.Quantity),
+  serialnumber: wordsOr(item.SerialNumber, ''),
+  casingbarcode: item.CasingBarcode ?? 'null',
+  casingdestinationid: item.CasingDestinationId || null,
+  comments: wordsOr(item.Comments, ''),
+  wheelremoved: flagOf(item.WheelRemoved),
+  notyreremoved: flagOf(item.NoTyreRemoved),
+  completeddate: item.CompletedDate,
+  tabletinitiated: flagOf(item.TabletInitiated),
+  TreadDepth_RegroovedTo: item.TreadDepth_RegroovedTo,
+  isparent: flagOf(item.IsParent),
+  dotCode: wordsOr(item.DotCode, ''),
+  LoadSpeedIndex: item.LoadSpeedIndex,
+  SpeedRating: item.SpeedRating,
+  otc_ref: item.OtcReference,
+})
+
+const photoRow = (jobid: string, photo: ServerPhotoRecord): Insertable<Schema['photos']> => ({
+  jobid,
+  apiid: photo.PhotoId,
+  type: photo.ImageType,
+  position: '',
+  time: photo.Timestamp ? timeOf(photo.Timestamp) : null,
+  image: photo.ImageContent,
+  // The server has it.
+  synced: 'true',
+})
+
+/** A record that can't be read is logged. */
+function built<Row>(row: () => Row, location: string): Row {
+  try {
+    return row()
+  } catch (fault) {
+    throw reported(fault, { location, description: 'Failed to generate SQL query', code: 100, details: timedFault })
+  }
+}
+
+const unsaved = (location: string, description: string): Failure => ({ location, description, code: 201 })
+
+function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWorkItemRecord[] {
+  const ids = new Set(items.map(({ WorkItemId }) => WorkItemId))
+  const waits = ({ ParentWorkItemId }: ServerWorkItemRecord) => ids.has(ParentWorkItemId!)
+  const first = items.filter(item => !waits(item))
+  // Items that are one another's parents come as they are.
+  return first.length ? [...first, ...parentsFirst(items.filter(waits))] : items
+}
+
+async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemRecord[], torqueTag: string, torqueWrench: string, tx: Queries) {
+  const location = 'SaveWorkItemDetailsLocally'
+  for (const item of parentsFirst(items)) {
+    // A placeholder, only when in capitals.
+    if (item.WheelPosition === 'DELETE') continue
+    const found = {
+      parentworkitemid: await GetWorkItemId_ForApiId(item.ParentWorkItemId, tx),
+      tyreremovalreason: await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx),
+    }
+    const row = built(() => workItemRow(item, torqueTag, torqueWrench, found), location)
+    await run(tx.insertInto('workitems').values(row), unsaved(location, 'Failed to save work item details to cache'))
+  }
+}
+
+/** Whether the job is new here. One that is held is the fitter's own copy. */
+const storeJob = (job: ServerJobRecord) =>
+  transaction(async tx => {
+    const location = 'SaveJobDetailsLocally'
+    if (await CheckIfJobExists(String(job.jobId), tx)) return false
+    await run(tx.insertInto('jobs').values(built(() => jobRow(job), location)),
+      unsaved(location, `Failed to save job details for job ${job.jobId}`))
+    await SaveWorkItemDetailsLocally(job.workItemList ?? [], job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
+    return true
+  })
+
+/** An older copy will do where the server can't be reached. */
+async function holdVehicle(vehicleId: number) {
+  try {
+    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
+  } catch (error) {
+    if (!(error instanceof Reported)) throw error
+    if (await GetVehicleDetailsById(vehicleId)) return
+    void alert('The vehicle associated with this job does not exist, please contact the issuer of the job.')
+  }
+}
+
+const storing = new Map<number, Promise<void>>()
+
+/** Stores a job with its work, and its vehicle. */
+export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void> {
+  while (storing.has(job.jobId)) await storing.get(job.jobId)!.catch(() => {})
+  const store = async () => {
+    const withVehicle = job.jobTypeId !== JobType.SupplyOnly && job.jobTypeId !== JobType.FleetAudit
+    if ((await storeJob(job)) && withVehicle) await holdVehicle(job.vehicleId)
+  }
+  const stored = store().finally(() => storing.delete(job.jobId))
+  storing.set(job.jobId, stored)
+  await stored
+}
+
+export async function SaveJobPhotosLocally(jobId: string): Promise<void> {
+  const location = 'SaveJobPhotosLocally'
+  const photos = await LoadJobPhotos_ForJobId(jobId)
+  if (!photos.length) return
+  const rows = built(() => photos.map(photo => photoRow(jobId, photo)), location)
+  await run(database.insertInto('photos').values(rows), unsaved(location, 'Failed to save photos to local cache'))
+}

@@ -1,0 +1,42 @@
+import { localDateTimeText } from '@/device/clock'
+import { database, transaction, type Queries } from '@/database/connection'
+import { message, statement, timedStatement } from '@/database/log'
+import { all, one, run } from '@/database/query'
+import { encodeText } from '@/database/text'
+import { AddQueueItem } from '@/upload/queue'
+
+/**
+ * Stores what the fitter reports of an accepted job, with the queue item that tells the server. The time is the fitter's
+ * own; without a time or a comment the text is "null".
+ */
+export const CacheNewStatusUpdate = (
+  jobId: string, statusId: number, eta: string, comments: string, reasonId: number | null, on: Queries = database,
+) =>
+  transaction(async tx => {
+    const row = tx.insertInto('cache_statusupdates').values({
+      jobId, statusId, eta, comments: encodeText(comments), createdDate: new Date().toISOString(), reasonId, statusSent: 'false',
+    }).returning('id')
+    const stored = await one(row, {
+      location: 'CacheNewStatusUpdate',
+      description: 'Failed to create new cache status update',
+      code: 203,
+      details: error => `Time Stamp = ${localDateTimeText()}|    Query: ${statement(error)}|    Error: ${message(error)}|`,
+    })
+    await AddQueueItem({ type: 'fitterStatus', jobId, itemId: stored!.id }, tx)
+  }, on)
+
+/** Sent ones too. */
+export const GetTabletStatusUpdatesByJobId = (jobId: string, on: Queries = database) =>
+  all(on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId), {
+    location: 'GetTabletStatusUpdatesByJobId',
+    description: `Failed to get status updates for job ${jobId}`,
+    code: 205,
+    details: timedStatement,
+  })
+
+/** Clears the job's reports once it is started. Those that the server has not had yet stay. */
+export const DeleteQueuedFitterStatusUpdate = (jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('cache_statusupdates').where('jobId', '=', jobId)
+    .where('id', 'not in', on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'fitterStatus')), {
+    file: 'backgroundupload', location: 'DeleteQueuedFitterStatusUpdate', description: 'Failed to remove fitter status update', code: 204,
+  })

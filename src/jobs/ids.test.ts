@@ -1,0 +1,171 @@
+import { expect, test } from 'vitest'
+import { useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { session } from '@/device/stores'
+import { transaction } from '@/database/connection'
+import { schema, tableNames } from '@/database/schema/schema'
+import { LoadJobDetails } from '@/server/jobs'
+import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './download'
+import * as ids from './ids'
+import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
+
+const temporary = 'D1_1_2026-12-20T08:00:00.000Z_3'
+
+/** Every column of this name, in any table. */
+const holders = (name: string) => tableNames.flatMap(table =>
+  Object.keys(schema[table].columns).filter(column => column.toLowerCase() === name).map(column => ({ table, column })))
+
+/** A job and a vehicle that were made here and stand wherever a table can hold them. */
+async function fill() {
+  await rows('insert into jobs (id, batchnumber, vehicleid) values (?, ?, ?)', temporary, temporary, 'T1')
+  await rows(`insert into cache_vehicledata (id) values ('T1')`)
+  for (const { table, column } of holders('jobid')) await rows(`insert into ${table} (${column}) values (?)`, temporary)
+  for (const { table, column } of holders('vehicleid')) if (table !== 'jobs') await rows(`insert into ${table} (${column}) values ('T1')`)
+  await rows(`update uploadqueue set holdinqueue = 'true'`)
+  await rows(`update pending_newjobs set holdinqueue = 'true', parentjobid = ?`, temporary)
+  session.set('currentjobid', temporary)
+  session.set('vehicledata', JSON.stringify({ vehicleId: 'T1', vrm: 'NEW 1' }))
+}
+
+const held = async (name: string, id: string) => {
+  const found = []
+  for (const { table, column } of holders(name)) {
+    if ((await rows(`select 1 from ${table} where ${column} = ?`, id)).length) found.push(table)
+  }
+  return found
+}
+
+async function everything() {
+  const tables = []
+  for (const table of tableNames) if (table !== 'log') tables.push([table, await rows(`select * from ${table}`)])
+  return { tables, session: (['currentjobid', 'parentjobid', 'vehicledata'] as const).map(key => session.get(key)) }
+}
+
+const ofServersJobs = ['pending_recievedbytablet', 'cache_statusupdates', 'stocktransactions', 'cache_requeststock', 'cache_jobstockdepots']
+
+test('the server\'s id of a job stands wherever the temporary one stood', async () => {
+  await fill()
+  await ids.UpdateJobWithNewJobId_All('50100', temporary)
+  expect((await held('jobid', temporary)).sort()).toEqual(ofServersJobs.sort())
+  expect(await rows('select id, batchnumber from jobs')).toEqual([['50100', temporary]])
+  expect(await rows(`select jobInitiated, holdinqueue from livestock_transactions t join uploadqueue q on q.jobid = t.jobId`))
+    .toEqual([['true', 'false']])
+  expect([session.get('currentjobid'), session.get('parentjobid')]).toEqual(['50100', null])
+  await rows('insert into queue_jobs (jobid) values (?)', temporary)
+  await ids.UpdateJobWithNewJobId_All('50100', temporary)
+  expect(await rows(`select count(*), batchnumber from queue_jobs join jobs on jobs.id = jobid`)).toEqual([[2, temporary]])
+})
+
+test('work joins a job that is held under the server\'s id; the other row stays', async () => {
+  await rows(`insert into jobs (id) values ('50100'), (?)`, temporary)
+  await rows('insert into workitems (jobid) values (?)', temporary)
+  await ids.UpdateJobWithNewJobId_All('50100', temporary)
+  expect(await rows('select id, batchnumber from jobs')).toEqual([['50100', 'null'], [temporary, 'null']])
+  expect(await held('jobid', '50100')).toEqual(['workitems'])
+})
+
+test('the server\'s id of a vehicle stands wherever the temporary one stood', async () => {
+  await fill()
+  await ids.UpdateVehicleId_All('T1', '10900')
+  expect(await held('vehicleid', 'T1')).toEqual([])
+  expect(await rows('select id from cache_vehicledata')).toEqual([['10900']])
+  expect(await rows(`select distinct p.holdinqueue, q.holdinqueue as queued from pending_newjobs p
+    join uploadqueue q on q.vehicleid = p.vehicleid`)).toEqual([['false', 'false']])
+  expect(JSON.parse(session.get('vehicledata')!)).toEqual({ vehicleId: '10900', vrm: 'NEW 1' })
+  expect((await rows('select description from log')).flat()).toEqual([
+    'UpdateVehicleId_All function Called. Current page: null',
+    'Update cache_vehicledata query created', 'Update cache_vehicledata query SUCCESS',
+  ])
+})
+
+test.each([
+  ['its own axles', 'axle_drive', ['axle_drive']],
+  ['none', null, [null]],
+])('a vehicle that came from the server meanwhile, with %s, takes the place of the temporary one', async (_, axle, axles) => {
+  await fill()
+  await rows(`insert into cache_vehicledata (id, make) values ('10900', 'Own')`)
+  if (axle) await rows(`insert into cache_vehicleaxledata (vehicleid, axleType) values ('10900', ?)`, axle)
+  await ids.UpdateVehicleId_All('T1', '10900')
+  expect(await held('vehicleid', 'T1')).toEqual([])
+  expect(await rows('select id, make from cache_vehicledata')).toEqual([['10900', 'Own']])
+  expect((await rows('select axleType from cache_vehicleaxledata')).flat()).toEqual(axles)
+})
+
+const replaceJob = () => ids.UpdateJobWithNewJobId_All('50100', temporary)
+const replaceVehicle = () => ids.UpdateVehicleId_All('T1', '10900')
+const tablesWith = (name: string) => holders(name).map(({ table }) => table)
+
+const refusals: [change: string, replace: () => Promise<unknown>, first?: string][] = [
+  ['update on jobs', replaceJob],
+  ['update on cache_vehicledata', replaceVehicle],
+  ['delete on cache_vehicledata', replaceVehicle, `insert into cache_vehicledata (id) values ('10900')`],
+  ['update on pending_newjobs', () => ids.UpdateParentJobId_All('50100', temporary)],
+  ['update on queue_jobs', () => ids.UpdateCompanyJobId_ForJobId(12, temporary)],
+]
+for (const table of tablesWith('jobid')) if (!ofServersJobs.includes(table)) refusals.push([`update on ${table}`, replaceJob])
+for (const table of tablesWith('vehicleid')) refusals.push([`update on ${table}`, replaceVehicle])
+
+test.each(refusals)('where one %s fails nothing has changed', async (change, replace, first) => {
+  await fill()
+  if (first) await rows(first)
+  await rows('update jobs set parentjobid = id')
+  const before = await everything()
+  await rows(`create trigger refuse before ${change} begin select raise(abort, 'no'); end`)
+  await expect(replace()).rejects.toThrow(/^Failed to update/)
+  expect(await everything()).toEqual(before)
+})
+
+test('the open screen goes on under the new id, whenever it writes', async () => {
+  await fill()
+  const current = () => session.get('currentjobid')!
+  await Promise.all([UpdateJobStatus_ForJobId(current(), 9), replaceJob(), UpdateJobStartedDate_ForJobId(current(), 5)])
+  expect(await rows('select id, status, starteddate from jobs')).toEqual([['50100', 9, 5]])
+})
+
+test('a longer transaction that fails takes the session back, but not what had the new id before', async () => {
+  await fill()
+  session.set('parentjobid', '50100')
+  const longer = ids.underNewId(temporary, '50100', () => transaction(async tx => {
+    await ids.UpdateJobWithNewJobId_All('50100', temporary, tx)
+    throw new Error('Later')
+  }))
+  expect(session.get('currentjobid')).toBe('50100')
+  await expect(longer).rejects.toThrow('Later')
+  expect([session.get('currentjobid'), session.get('parentjobid')]).toEqual([temporary, '50100'])
+  expect(await rows('select id from jobs')).toEqual([[temporary]])
+})
+
+test('jobs of every type come whole from the server, and go whole to other ids', async () => {
+  useBackOffice()
+  const paused = [50_013, 50_014, 50_015, 50_016, 50_017, 50_018]
+  const jobs = []
+  for (const id of paused) {
+    jobs.push(await LoadJobDetails(id))
+    await SaveJobDetailsLocally(jobs.at(-1)!)
+    await SaveJobPhotosLocally(String(id))
+  }
+  expect(jobs.map(({ jobTypeId }) => jobTypeId)).toEqual([1, 2, 3, 4, 5, 6])
+  const contents = () => rows(`select jobtypeid, vehiclevrm, vehicleid, parentjobid,
+    (select count(*) from workitems where jobid = jobs.id) as items,
+    (select count(*) from workitems child join workitems parent on parent.id = child.parentworkitemid and parent.jobid = child.jobid
+      where child.jobid = jobs.id) as children,
+    (select count(*) from photos where jobid = jobs.id and synced = 'true') as photos,
+    (select count(*) from cache_vehicledata where id = cast(jobs.vehicleid as text)) as vehicles
+    from jobs order by jobtypeid`)
+  const stored = await contents()
+  expect(stored).toEqual(jobs.map(({ jobTypeId, vehicleVRM, vehicleId, referralParentJobId, workItemList }) => {
+    const items = workItemList!.filter(({ WheelPosition }) => WheelPosition !== 'DELETE')
+    return [
+      jobTypeId, vehicleVRM, vehicleId, String(referralParentJobId || 'NULL'),
+      items.length, items.filter(item => item.ParentWorkItemId).length, { 1: 2, 3: 1 }[jobTypeId] ?? 0,
+      jobTypeId === 3 || jobTypeId === 4 ? 0 : 1,
+    ]
+  }))
+  for (const id of paused) {
+    await ids.UpdateJobWithNewJobId_All(`9${id}`, String(id))
+    await ids.UpdateParentJobId_All(`9${id}`, String(id))
+    await ids.UpdateCompanyJobId_ForJobId(id, `9${id}`)
+  }
+  expect(await contents()).toEqual(stored.map(job => job.map((value, column) => (column === 3 && value !== 'NULL' ? `9${value}` : value))))
+  expect(await rows('select id, companyjobid, batchnumber from jobs')).toEqual(paused.map(id => [`9${id}`, String(id), String(id)]))
+})

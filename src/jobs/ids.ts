@@ -1,0 +1,145 @@
+import { sql, type RawBuilder } from 'kysely'
+import { localDateTimeText } from '@/device/clock'
+import { session, type SessionKey } from '@/device/stores'
+import { database, transaction, type Queries } from '@/database/connection'
+import { CreateLogEntry, message, reported, type Failure } from '@/database/log'
+import { one, raw, run } from '@/database/query'
+import type { schema, TableName } from '@/database/schema/schema'
+
+/** A column that holds an id, and what else changes with it. */
+type Place = {
+  [Name in TableName]: [table: Name, column: keyof (typeof schema)[Name]['columns'], failure: Failure, also?: RawBuilder<unknown>]
+}[TableName]
+
+const failure = (location: string, description: string): Failure => ({ location, description, code: 202 })
+const notIn = (told: string) => failure('UpdateJobWithNewJobId_All', `Failed to update job Id in ${told}`)
+const notQueued = { ...failure('UpdateInUploadQueue', 'Failed to update temp. job Ids in upload queue'), details: message }
+const notParent = (told: string) => failure('UpdateParentJobId_All', `Failed to update job Id in ${told}`)
+const notVehicle = failure('UpdateVehicleId_All', 'Failed to update vehicle id in local database')
+
+const released = sql`, holdinqueue = 'false'`
+
+/** Beside the job's own row. */
+const jobPlaces: Place[] = [
+  ['workitems', 'jobid', notIn('work items cache')],
+  ['photos', 'jobid', notIn('photos cache')],
+  ['cache_vehiclestock', 'jobId', notIn('cache_vehiclestock')],
+  ['livestock_transactions', 'jobId', notIn('livestock_transactions'), sql`, jobInitiated = 'true'`],
+  ['queue_casings', 'jobId', notIn('queue_casings')],
+  ['cache_casings', 'jobId', notIn('cache_casings')],
+  ['cache_riskassessmentanswers', 'jobId', notIn('cache_riskassessmentanswers')],
+  ['queue_statusupdates', 'jobid', notQueued],
+  ['queue_jobs', 'jobid', notQueued],
+  ['queue_workitems', 'jobid', notQueued],
+  ['queue_photos', 'jobid', notQueued],
+  ['queue_cancellations', 'jobid', notQueued],
+  ['uploadqueue', 'jobid', notQueued, released],
+]
+
+const parentPlaces: Place[] = [
+  ['jobs', 'parentjobid', notParent('jobs cache')],
+  ['pending_newjobs', 'parentjobid', notParent('pending jobs')],
+]
+
+/** Beside the vehicle's own row. */
+const vehiclePlaces: Place[] = [
+  ['cache_vehicleaxledata', 'vehicleid', notVehicle],
+  ['jobs', 'vehicleid', notVehicle],
+  ['pending_newjobs', 'vehicleid', notVehicle, released],
+  ['queue_jobs', 'vehicleid', notVehicle],
+  ['queue_axleconfigs', 'vehicleid', notVehicle],
+  ['uploadqueue', 'vehicleid', notVehicle, released],
+]
+
+async function replaceId(places: readonly Place[], oldId: string, newId: string, tx: Queries) {
+  for (const [table, column, failed, also = sql``] of places) {
+    const id = sql.ref(column)
+    await run(raw(sql`update ${sql.table(table)} set ${id} = ${newId}${also} where ${id} = ${oldId}`, tx), failed)
+  }
+}
+
+/** Each gives whether the session held the old id there. */
+type Follow = (oldId: string, newId: string) => boolean
+
+const follow = (key: SessionKey): Follow => (oldId, newId) => {
+  if (session.get(key) !== oldId) return false
+  session.set(key, newId)
+  return true
+}
+
+const UpdateSessionStorageData: Follow = (oldId, newId) => {
+  const vehicle = JSON.parse(session.get('vehicledata') ?? 'null') as { vehicleId: string | number } | null
+  if (String(vehicle?.vehicleId) !== oldId) return false
+  session.set('vehicledata', JSON.stringify({ ...vehicle, vehicleId: newId }))
+  return true
+}
+
+/**
+ * The open screen goes over to the new id in the step that starts the transaction, so that what it writes from then on
+ * comes after it; and back where it fails. A transaction that does more than replace the id is started in here itself.
+ */
+export async function underNewId(oldId: string, newId: string, replace: () => Promise<void>) {
+  const followed = [follow('currentjobid'), follow('parentjobid'), UpdateSessionStorageData].filter(go => go(oldId, newId))
+  try {
+    await replace()
+  } catch (error) {
+    for (const go of followed) go(newId, oldId)
+    throw error
+  }
+}
+
+/** Can be repeated for what still has the old id. Where the job is held under the new id too, both rows stay. */
+export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on: Queries = database) =>
+  underNewId(oldJobId, newJobId, () => transaction(async tx => {
+    const job = sql`update or ignore jobs set id = ${newJobId}, batchnumber = ${oldJobId} where id = ${oldJobId}`
+    await run(raw(job, tx), notIn('jobs cache'))
+    await replaceId(jobPlaces, oldJobId, newJobId, tx)
+  }, on))
+
+/** For the inspections of an audit. */
+export const UpdateParentJobId_All = (newParentJobId: string, oldParentId: string, on: Queries = database) =>
+  transaction(tx => replaceId(parentPlaces, oldParentId, newParentJobId, tx), on)
+
+export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: string, on: Queries = database) =>
+  transaction(async tx => {
+    const companyjobid = String(newCompanyJobId)
+    const failed = (told: string) => failure('UpdateCompanyJobId_ForJobId', `Failed to update company job Id in ${told}`)
+    await run(tx.updateTable('jobs').set({ companyjobid }).where('id', '=', jobId), failed('jobs cache'))
+    await run(tx.updateTable('queue_jobs').set({ companyjobid }).where('jobid', '=', jobId), failed('jobs upload queue'))
+  }, on)
+
+function tell(description: string, ...details: string[]) {
+  const told = [`Time Stamp = ${localDateTimeText()}`, ...details].join('| ')
+  void CreateLogEntry({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: told, code: 0, isError: false })
+}
+
+/** The server's vehicle is here already: it keeps its own axles. */
+async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries) {
+  tell('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
+  await run(tx.deleteFrom('cache_vehicledata').where('id', '=', oldId), notVehicle)
+  const own = tx.selectFrom('cache_vehicleaxledata as own').select('own.id').where('own.vehicleid', '=', newId)
+  await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', oldId).where(axle => axle.exists(own)), notVehicle)
+}
+
+export async function UpdateVehicleId_All(oldId: string, newId: string, on: Queries = database) {
+  const page = `Current page: ${session.get('currentPage')}`
+  tell(`UpdateVehicleId_All function Called. ${page}`, oldId, newId, 'AWAITING CALLBACK')
+  await underNewId(oldId, newId, () => transaction(async tx => {
+    const rename = tx.updateTable('cache_vehicledata').set({ id: newId }).where('id', '=', oldId)
+    tell('Update cache_vehicledata query created', rename.compile().sql)
+    try {
+      await rename.execute()
+      tell('Update cache_vehicledata query SUCCESS')
+    } catch (error) {
+      tell(`Update cache_vehicledata query FAILED. ${page}`, message(error))
+      const held = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', newId),
+        { location: 'UpdateVehicleId_All', description: `Failed to get number of vehicles with id ${newId}`, code: 100, details: () => '' })
+      if (!held) {
+        const description = 'Failed to update vehicle Id in the vehicle cache table'
+        throw reported(error, { location: 'UpdateVehicleId_All', description, code: 100 })
+      }
+      await removeTemporaryVehicle(oldId, newId, tx)
+    }
+    await replaceId(vehiclePlaces, oldId, newId, tx)
+  }, on))
+}

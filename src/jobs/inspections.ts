@@ -1,0 +1,63 @@
+import { localDateTimeText } from '@/device/clock'
+import { session } from '@/device/stores'
+import { database, type Queries } from '@/database/connection'
+import { WorkItemType } from '@/database/kinds'
+import { CreateLogEntry, timedFault } from '@/database/log'
+import { SetInspectionType } from './updates'
+import { GetWorkitemsByJobId, type WorkItem } from './workItems'
+
+const isPrimary = ({ isparent }: WorkItem) => isparent === 'true'
+
+const standsAt = (wheelPositions: readonly string[]) => ({ wheelposition }: WorkItem) =>
+  wheelposition !== null && wheelPositions.includes(wheelposition)
+
+const isInspection = ({ workitemtypeid }: WorkItem) =>
+  workitemtypeid === WorkItemType.FullInspection || workitemtypeid === WorkItemType.QuickInspection
+
+const isMeasured = ({ treaddepthouter, treaddepthmiddle, treaddepthinner }: WorkItem) =>
+  (treaddepthouter ?? 0) + (treaddepthmiddle ?? 0) + (treaddepthinner ?? 0) > 0
+
+/** Any other work beside full inspections, goods and services too, makes it a quick one. */
+function inspectionOf(work: readonly WorkItem[], wheelPositions: readonly string[]) {
+  const wheels = wheelPositions.length
+  const primary = work.filter(isPrimary)
+  if (primary.length !== wheels || work.filter(standsAt(wheelPositions)).length < wheels) return { quick: false, full: false }
+  const full = work.every(({ workitemtypeid }) => workitemtypeid === WorkItemType.FullInspection)
+  return { full, quick: !full && primary.every(item => isInspection(item) || isMeasured(item)) }
+}
+
+/** Marks the job with the inspection that its work amounts to. Where that can't be told, the marks stay and the log knows. */
+export async function InspectionCheck(jobId: string, on: Queries = database) {
+  const entry = { file: 'datacommon', location: 'InspectionCheck', code: 0 }
+  const work = await GetWorkitemsByJobId(jobId, on)
+  if (!work) {
+    await CreateLogEntry({
+      ...entry,
+      description: `No workitems found for job ${jobId}`,
+      details: `Time Stamp = ${localDateTimeText()}|   Could not find workitems for Job ${jobId}`,
+      isError: false,
+    }, on)
+    return
+  }
+  const vehicle = session.get('vehicledata')
+  let inspection
+  try {
+    inspection = inspectionOf(work, (JSON.parse(vehicle!) as { wheelPositions: string[] }).wheelPositions)
+  } catch (error) {
+    await CreateLogEntry({
+      ...entry,
+      description: 'Error occured when attempting to check workitems for setting inspection type.',
+      details: `${timedFault(error)}|    Job: ${jobId}|    Vehicle: ${vehicle}`,
+    }, on)
+    return
+  }
+  await SetInspectionType(jobId, inspection.quick, inspection.full, on)
+}
+
+/** Adds the primary work at wheels that the vehicle does not have. */
+export async function GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(
+  wheelPositions: readonly string[], jobId: string, currentCount: number, on: Queries = database,
+): Promise<number> {
+  const primary = (await GetWorkitemsByJobId(jobId, on) ?? []).filter(isPrimary)
+  return currentCount + primary.length - primary.filter(standsAt(wheelPositions)).length
+}

@@ -1,0 +1,147 @@
+import { sql } from 'kysely'
+import { database, transaction, type Queries } from '@/database/connection'
+import { timedStatement, type Failure } from '@/database/log'
+import { all, one, run } from '@/database/query'
+import { orNull } from '@/reference/lists'
+
+export interface PhotoDetails {
+  /** The photo that this one replaces, by the id that a write or a read gave. */
+  photoId?: number | null
+  image: string
+  comment: string | null
+  type?: string | null
+  /** Left out for photos of the job as a whole. */
+  wheelPos?: string | null
+  imageSource?: string | null
+}
+
+const failure = (location: string, description: string, code = 205): Failure =>
+  ({ location, description, code, ...(code === 205 ? { details: timedStatement } : {}) })
+
+const write = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
+  all(on.insertInto('photos').orReplace().values(photos.map(photo => ({
+    id: photo.photoId || null, jobid: jobId, type: photo.type || null, position: photo.wheelPos || '', time: Date.now(), synced: 'false',
+    comment: photo.comment, imageSource: photo.imageSource || null, image: photo.image,
+  }))).returning('id'), {
+    location,
+    description: `Failed to add photo to database for jobid ${jobId}`,
+    code: 205,
+    details: error => `${timedStatement(error)}| ${JSON.stringify(photos.map(photo => ({ ...photo, image: undefined })))}`,
+  })
+
+/** Gives the photo's id, which replaces it at the next write. A photo that was uploaded is uploaded again. */
+export const AddOrUpdateJobPhoto = async (jobId: string, photo: PhotoDetails, on: Queries = database): Promise<number> =>
+  (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id!
+
+export async function AddOrUpdateJobPhoto_MultipleDetails(jobId: string, photos: readonly PhotoDetails[], on: Queries = database) {
+  if (photos.length) await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)
+}
+
+const photosOf = (jobId: string, on: Queries) => on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
+
+export const GetPhotoDetailsByJobId = (jobId: string, on: Queries = database) =>
+  all(photosOf(jobId, on), failure('GetPhotoDetailsByJobId', `Failed to find photos for job ${jobId}`, 201))
+
+/** Apart from the others: the last one whose type is an empty text. */
+export async function GetPhotoDetailsByJobAndWheelPosition(jobId: string, position: string, on: Queries = database) {
+  const photos = await all(photosOf(jobId, on).where('position', '=', position),
+    failure('GetPhotoDetailsByJobAndWheelPosition', `Failed to get photos for job id ${jobId} and wheel position ${position}`))
+  return { photos: photos.filter(({ type }) => type !== ''), untyped: photos.filter(({ type }) => type === '').at(-1) ?? null }
+}
+
+const firstOfType = (type: string, location: string, told: string) => (jobId: string, on: Queries = database) =>
+  one(photosOf(jobId, on).where('type', '=', type).limit(1), failure(location, `Failed to get ${told} for job id ${jobId}`))
+
+export const GetMileagePhotoDetailsByJob = firstOfType('Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos')
+export const GetRegPhotoDetailsByJob = firstOfType('VehicleReg', 'GetRegPhotoDetailsByJob', 'Reg/Fleet Number photo')
+export const GetVehicleBeforePhotoDetailsByJob = firstOfType('VehicleBefore', 'GetVehicleBeforePhotoDetailsByJob', 'vehicle photo')
+
+export const GetVehicleAfterPhotoDetailsByJob = async (jobId: string, on: Queries = database) =>
+  orNull(await all(photosOf(jobId, on).where('type', '=', 'VehicleAfter'),
+    failure('GetVehicleAfterPhotoDetailsByJob', `Failed to get vehicle photo for job id ${jobId}`)))
+
+export const GetQuickInspectPhotos_ByJobId = (jobId: string, on: Queries = database) =>
+  all(photosOf(jobId, on).where('type', '=', 'QuickInspectImage'),
+    failure('GetQuickInspectPhotos_ByJobId', `Failed to get QuickInspect photos against job id ${jobId}`))
+
+/** Without a type; one without a source counts as the camera's. */
+const plainFrom = (source: 'Camera' | 'Gallery') =>
+  sql<boolean>`coalesce(type, '') = '' and coalesce(nullif(imageSource, ''), 'Camera') = ${source}`
+
+const plainReader = (source: 'Camera' | 'Gallery', location: string) => (jobId: string, position: string, on: Queries = database) =>
+  one(photosOf(jobId, on).where('position', '=', position).where(plainFrom(source)).limit(1),
+    failure(location, `Failed to get ${source.toLowerCase()} photos for job id ${jobId} and wheel position ${position}`))
+
+export const GetCameraPhotoDetailsByJobAndWheelPosition = plainReader('Camera', 'GetCameraPhotoDetailsByJobAndWheelPosition')
+export const GetGalleryPhotoDetailsByJobAndPosition = plainReader('Gallery', 'GetGalleryPhotoDetailsByJobAndPosition')
+
+const undeleted = (location: string, told: string, jobId: string, position: string) =>
+  failure(location, `Failed to delete ${told} against job id ${jobId} and wheel position ${position}`)
+
+const deleter = (which: ReturnType<typeof plainFrom>, location: string, told: string) =>
+  (jobId: string, position: string, on: Queries = database) =>
+    run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(which),
+      undeleted(location, told, jobId, position))
+
+export const DeleteCameraPhotosByPositionAndJobId =
+  deleter(plainFrom('Camera'), 'DeleteCameraPhotosByPositionAndJobId', 'camera photos')
+export const DeleteGalleryPhotosByPositionAndJobId =
+  deleter(plainFrom('Gallery'), 'DeleteGalleryPhotosByPositionAndJobId', 'gallery photos')
+export const DeleteQuickInspectPhoto_ByWheelPositionAndJobId =
+  deleter(sql`type = 'QuickInspectImage'`, 'DeleteQuickInspectPhoto_ByWheelPositionAndJobId', 'quick inspect photos')
+
+export const DeleteJobPhotosByTypeAndPosition = (type: string, position: string, jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where('type', '=', type),
+    failure('DeleteJobPhotosByTypeAndPosition', `Failed to delete ${type} photo for job ${jobId} against position ${position}`))
+
+/** Another job's photo stays. */
+export const DeletePhotos_ByPhotoId = (photoId: number | null, jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('photos').where('id', '=', photoId).where('jobid', '=', jobId),
+    failure('DeletePhotos_ByPhotoId', `Failed to delete photo ${photoId}`))
+
+export const DeletePhotoById = (photoId: number, on: Queries = database) =>
+  run(on.deleteFrom('photos').where('id', '=', photoId), failure('DeletePhotoById', `Failed to delete photo ID ${photoId}`, 201))
+
+/** Where the work of a wheel position goes; null where it is deleted. */
+export interface PhotoMove {
+  from: string
+  to: string | null
+}
+
+const unmoved = (jobId: string, { from, to }: PhotoMove) => to === null
+  ? undeleted('DeletePhotosByPositionAndJobId', 'photos', jobId, from)
+  : failure('UpdateWorkItemPhotoPositions', `Unable to update workitem photos for ${from} of Job ${jobId} to wheelposition ${to}`, 201)
+
+/**
+ * Moves and deletes all at once, each photo by the position that it had before: two wheels can change places. The comments
+ * of all photos at a new position then name that one. Photos of the job as a whole stay.
+ */
+export async function movePhotos(jobId: string, moves: readonly PhotoMove[], inComments: boolean, on: Queries = database) {
+  // Where work of one position goes to several places, nobody knows whose photos are whose: they stay.
+  const sure = moves.filter(({ from, to }) => from && from !== to && moves.every(other => other.from !== from || other.to === to))
+  if (!sure.length) return
+  await transaction(async tx => {
+    const photos = await all(tx.selectFrom('photos').select(['id', 'position', 'comment']).where('jobid', '=', jobId).orderBy('id'),
+      unmoved(jobId, sure[0]!))
+    for (const { id, position, comment } of photos) {
+      const own = sure.find(({ from }) => from === position)
+      if (own?.to === null) {
+        await run(tx.deleteFrom('photos').where('id', '=', id), unmoved(jobId, own))
+        continue
+      }
+      const arrived = own ? [own] : inComments ? sure.filter(({ to }) => to === position) : []
+      if (!arrived.length) continue
+      const place = own ? own.to : position!
+      const renamed = inComments ? arrived.reduce((text, { from }) => text.replace(from, place), comment ?? '') : comment
+      await run(tx.updateTable('photos').set({ position: place, comment: renamed }).where('id', '=', id), own ? unmoved(jobId, own)
+        : failure('UpdateWorkItemPhotoComments', `Unable to update workitem photos comment for ${place} of Job ${jobId}`, 201))
+    }
+  }, on)
+}
+
+export const UpdateWorkItemPhotoPositions = (from: string, to: string, jobId: string, inComments: boolean, on: Queries = database) =>
+  movePhotos(jobId, [{ from, to }], inComments, on)
+
+/** Whatever their type or source. */
+export const DeletePhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
+  movePhotos(jobId, [{ from: position, to: null }], false, on)

@@ -1,0 +1,58 @@
+import { insertRows } from '@/database/batches'
+import { database, type Queries } from '@/database/connection'
+import { all, one } from '@/database/query'
+import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
+import { CacheDataPull_JobTypes } from '@/server/pulls'
+import { chosenSuffix, type Suffix } from './descriptions'
+import { asSent, id, rowsOf, storeRows } from './lists'
+
+const columns = ['id', 'description', 'description_de', 'description_es', 'description_fr', 'description_se', 'description_it'] as const
+
+/** The server names its types in English alone. */
+const translations: Record<number, readonly string[]> = {
+  0: ['Unbekannt', 'Desconocido', 'Inconnu', 'Okänd', 'Sconosciuto'],
+  1: ['Panne', 'Avería', 'Panne', 'Haveri', 'Guasto/panne'],
+  2: ['Geplante Arbeit', 'Trabajo programado', 'Travaux programmés', 'Planerat arbete', 'Lavoro pianificato'],
+  3: ['Nur Lieferung', 'Sólo suministro', 'Fourniture seulement', 'Endast leverans', 'Solo fornitura'],
+  4: ['Flottenaudit', 'Auditoría de flotas', 'Audit de flotte', 'Fleet revision', 'Audit della flotta'],
+  5: ['Flotteninspektion', 'Inspección de flota', 'Inspection de la flotte', 'Fleet inspektion', 'Ispezione della flotta'],
+  6: Array(5).fill('null') as string[],
+}
+const untranslated = Array(5).fill('') as string[]
+
+const rowOf = (type: number, description: string) => [type, description, ...(translations[type] ?? untranslated)]
+
+/** A type that the server no longer sends stays. */
+export async function CacheJobTypes() {
+  const types = (await CacheDataPull_JobTypes()).filter(({ JobTypeId }) => JobTypeId !== 0)
+  const rows = rowsOf(types, ({ JobTypeId, Description }) => rowOf(id(JobTypeId), asSent(Description)), 'CacheJobTypes')
+  const alert = 'Failed to cache job types'
+  await storeRows(insertRows('insert or replace', 'cache_jobtypes', columns, [rowOf(0, 'Unknown'), ...rows]), {
+    file: 'index', location: 'CacheJobTypes', description: alert, code: 201, alert,
+  })
+}
+
+const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
+
+const failure = (location: string, description: string) => ({ location, description, code: 203 })
+
+/** A type without a name in the chosen language shows the server's own. */
+const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: string | null }) => {
+  const name = type[`description${suffix}`]
+  return decodeText((isSet(name) ? name : type.description) ?? '')
+}
+
+/** The names of all job types by their ids. */
+export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
+  const types = await all(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons'))
+  const name = nameIn(await chosenSuffix(on))
+  return new Map(types.map(type => [type.id!, name(type)]))
+}
+
+export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {
+  const number = wholeNumber(jobTypeId)
+  if (number === null) return 'Unknown'
+  const type = await one(jobTypes(on).where('id', '=', number),
+    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description'))
+  return type ? nameIn(await chosenSuffix(on))(type) : 'Unknown'
+}

@@ -1,0 +1,41 @@
+import { insertRows } from '@/database/batches'
+import { CacheDataPull_AccessibleCompanies, CacheDataPull_AccessibleLocations, CacheDataPull_UsersCompanyDetails } from '@/server/pulls'
+import type { FleetLocation } from '@/server/records'
+import { asSent, clearTable, id, rowsInPlace, storeRows, wholeWriter, words, wordsOr } from './lists'
+
+const text = (value: string | null) => wordsOr(value, 'null')
+
+const locationColumns = [
+  'id', 'address1', 'address2', 'city', 'companyid', 'countryid', 'countryname', 'county', 'createdby', 'createddate',
+  'locationname', 'postcode', 'telephonenumber', 'fleetid',
+] as const
+
+const locationRow = (place: FleetLocation) => [
+  id(place.FleetLocationId), text(place.Address1), text(place.Address2), text(place.City), place.CompanyId ?? null,
+  place.CountryId ?? null, text(place.CountryName), text(place.County), place.CreatedBy ?? null, asSent(place.CreatedDate),
+  text(place.LocationName), asSent(place.Postcode), asSent(place.TelephoneNumber), place.FleetId && place.FleetId > 0 ? place.FleetId : null,
+]
+
+/** Fetches the places that the user may reach and puts them in place of the stored ones. */
+export async function StoreLocations() {
+  const rows = rowsInPlace(await CacheDataPull_AccessibleLocations(), locationRow, 'StoreLocations')
+  const alert = 'Failed to store locations'
+  await storeRows([clearTable('cache_locations'), ...insertRows('insert', 'cache_locations', locationColumns, rows)], {
+    file: 'index', location: 'StoreLocations', description: alert, code: 201, alert,
+  })
+}
+
+const writeCompanies = wholeWriter({
+  location: 'StoreCompanyDetails',
+  table: 'cache_companydata',
+  columns: ['id', 'name'],
+  row: ([company, name]: readonly [number, string]) => [id(company), words(name)],
+})
+
+/** The user's own company, then those connected to it. */
+export async function StoreCompanyDetails() {
+  const { CompanyId, CompanyName } = await CacheDataPull_UsersCompanyDetails()
+  const connected = await CacheDataPull_AccessibleCompanies()
+  const others = connected.filter(({ companyId }) => String(companyId) !== String(CompanyId))
+  await writeCompanies([[CompanyId, CompanyName], ...others.map(({ companyId, companyName }) => [companyId, companyName] as const)])
+}

@@ -1,0 +1,77 @@
+import { setUserId } from '@/device/crashReports'
+import { device, session } from '@/device/stores'
+import { database, type Queries } from '@/database/connection'
+import { CreateLogEntry, message, Reported } from '@/database/log'
+import { run } from '@/database/query'
+import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
+import { encodeText, flagOf, wholeNumber, type Id } from '@/database/text'
+import { CheckConnectionToServer } from '@/server/connection'
+import type { CompanySettings } from '@/server/companySettings'
+import { GetCompanySettings, LoadUserDetails } from '@/server/session'
+import { firstDownload, refresh } from './download'
+import { CheckLiveStockEnabled } from './van'
+import { goOn, type Visit } from './visit'
+
+/** The middle part of a token is JSON in base64, of either alphabet. */
+export function userIdOf(token: string): number {
+  const part = token.split('.')[1] ?? ''
+  const { userId } = JSON.parse(atob(part.replaceAll('-', '+').replaceAll('_', '/'))) as { userId?: Id }
+  const read = wholeNumber(userId)
+  if (read === null) throw new TypeError('The token names no user')
+  return read
+}
+
+const UpdateLastSignInUserDetailsAndTimestamp = (userId: number, userName: string, timestamp: number, on: Queries = database) =>
+  run(on.insertInto('tabletdetails').orReplace().values([
+    { id: 'lastlogin_userid', value: String(userId) },
+    { id: 'lastlogin_username', value: encodeText(userName) },
+    { id: 'lastlogin_time', value: timestamp },
+  ]), { file: 'index', location: 'UpdateLastSignInUserDetailsAndTimestamp', description: 'Failed to store who has signed in', code: 202 })
+
+async function GetUserDetails() {
+  const user = await LoadUserDetails()
+  if (!user) return
+  session.set('username', `${user.FirstName} ${user.LastName}`)
+  session.set('usercompanyid', String(user.CompanyId))
+}
+
+function keepSettings(settings: CompanySettings | null): asserts settings {
+  if (!settings) throw new Reported('The company has no settings')
+  session.set('KorvelCompanySettings', JSON.stringify(settings))
+  const { ShowQuestions_Start, ShowQuestions_End, DefaultVehicleTypeId = 0 } = settings
+  device.set('show_vehiclecheck_start', flagOf(ShowQuestions_Start))
+  device.set('show_vehiclecheck_end', flagOf(ShowQuestions_End))
+  if (device.get('vehicleCheckStart') === null) device.set('vehicleCheckStart', flagOf(ShowQuestions_Start))
+  if (DefaultVehicleTypeId > 1) device.set('DefaultVehicleType', String(DefaultVehicleTypeId))
+  else if (device.get('DefaultVehicleType') === null) device.set('DefaultVehicleType', '1')
+}
+
+/** Brings the device up to date for the user. Resolves to whether the person was asked about new data. */
+async function ProcessSignIn(userId: number, userName: string, visit: Visit): Promise<boolean> {
+  await UpdateLastSignInUserDetailsAndTimestamp(userId, userName, Date.now())
+  const { quality } = await CheckConnectionToServer()
+  await GetUserDetails().catch(goOn)
+  const settings = await GetCompanySettings()
+  keepSettings(settings)
+  await CheckLiveStockEnabled(settings, visit)
+  const isFirst = (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
+  if (quality === 'none') {
+    visit.warn(isFirst ? visit.texts.warning_initialdownloadwrongconnection : visit.texts.warning_nonetworkconnection)
+    throw new Reported('No connection')
+  }
+  if (!isFirst) return refresh(settings, visit)
+  await firstDownload(settings, visit)
+  return false
+}
+
+/** Opens the session of a token. Nothing of the former user is left in it. */
+export async function OnSignIn(token: string, userName: string, visit: Visit): Promise<boolean> {
+  for (const key of ['username', 'usercompanyid', 'KorvelCompanySettings'] as const) session.remove(key)
+  const userId = userIdOf(token)
+  session.set('sessiontoken', token)
+  device.set('userid', String(userId))
+  await setUserId(String(userId)).catch((error: unknown) => CreateLogEntry({
+    file: 'index', location: 'OnSignIn', description: 'Setting the crash-reporting user id failed', details: message(error), code: 0, isError: false,
+  }))
+  return ProcessSignIn(userId, userName, visit)
+}

@@ -1,0 +1,238 @@
+import { transaction } from '@/database/connection'
+import { UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, type DatedTable } from '@/database/dating'
+import { progress } from '@/database/progress'
+import { CacheFleetAuditsOnHold } from '@/audits/onHold'
+import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
+import * as choices from '@/reference/choices'
+import { UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons, UpdateCache_WorkItemTypes } from '@/reference/descriptions'
+import { UpdateCache_CommonBrands, UpdateCache_CommonSizes } from '@/reference/favourites'
+import { RemoveDeactivatedFleets, UpdateCachedFleets } from '@/reference/fleets'
+import { CacheJobTypes } from '@/reference/jobTypes'
+import { StoreCompanyDetails, StoreLocations } from '@/reference/places'
+import * as policies from '@/reference/policies'
+import { DownloadProductLinks } from '@/reference/products'
+import { CacheRiskAssessmentQuestionJobTypes, CacheRiskAssessmentQuestions } from '@/reference/riskAssessment'
+import { GetVehicleCheckQuestions } from '@/reference/vehicleCheck'
+import { StoreStatusUpdateReasons, StoreVehicleTypes } from '@/reference/vehicleTypes'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import * as pulls from '@/server/pulls'
+import * as warehouse from '@/server/stock'
+import { UpdateCache_AncillaryStock } from '@/stock/addOnItems'
+import { InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from '@/stock/casings'
+import { SignInRefreshAxleData, UpdateCache_VehicleAxleData, UpdateCache_VehicleData } from '@/vehicles/cache'
+import type { CountName, Counts } from './counts'
+import { goOn, type SignInTexts, type Visit } from './visit'
+
+export interface Download {
+  /** The first on the device, the refresh of a later sign-in, or the new data that the person has accepted. */
+  kind: 'first' | 'refresh' | 'accepted'
+  settings: CompanySettings
+  counts: Counts
+  visit: Visit
+}
+
+export interface Step {
+  /** Whether there is anything to do; always where it is left out. */
+  runs?: (download: Download) => boolean
+  /** Shown while it runs. */
+  text?: (download: Download) => string | null
+  work: (download: Download) => Promise<unknown>
+  /** The download goes on without it. */
+  optional?: true
+  /** Said after a failure, besides what is said of any. */
+  failed?: string
+}
+
+const says = (text: keyof SignInTexts): Step => ({ text: ({ visit }) => visit.texts[text], work: async () => {} })
+
+/** A short list that takes the place of the stored one. What the person accepts follows a refresh that has had it. */
+const list = <Row>(
+  text: string,
+  pull: () => Promise<Row[]>,
+  write: (rows: Row[]) => Promise<unknown>,
+  used: (settings: CompanySettings) => boolean = () => true,
+): Step => ({
+  runs: ({ kind, settings }) => kind !== 'accepted' && used(settings),
+  text: () => text,
+  work: async () => write(await pull()),
+})
+
+/** Without it work goes on until the next sign-in. */
+const optional = (step: Step): Step => ({ ...step, optional: true })
+
+const assessesRisks = ({ RiskAssessmentEnabled }: CompanySettings) => RiskAssessmentEnabled === true
+
+type Counted = 'fleets' | 'vehicles' | 'tyrebrands' | 'tyrepatterns' | 'tyresizes'
+
+const countedText = (name: Counted, count: number, { kind, visit: { texts } }: Download) => {
+  const text = kind === 'first' ? texts[`progress_cache${name}_initial`] : texts[`progress_cache${name}`]
+  return `${text} (${count} Items)`
+}
+
+/** A long list, of which only what has changed is fetched. */
+const changed = (
+  name: Counted,
+  count: CountName,
+  table: DatedTable,
+  write: (since: number, completeRefresh: boolean) => Promise<void>,
+  favourites = async () => {},
+): Step => ({
+  runs: ({ counts }) => counts[count] !== 0,
+  text: download => countedText(name, download.counts[count], download),
+  async work() {
+    try {
+      await write(await UpdateCache_GetLastUpdatedDate(table), false)
+    } finally {
+      await favourites().catch(goOn)
+    }
+  },
+})
+
+const downloadVehicles = ({ visit: { texts } }: Download) =>
+  UpdateCache_VehicleData({
+    count: texts.language_vehicledownloadcount, downloaded: texts.language_vehicledatadownloaded, processing: texts.language_processing_vehicledata,
+  })
+
+async function refreshVehicles(download: Download) {
+  if (!(await download.visit.askToRefreshVehicles())) return
+  const count = await pulls.GetCountOfVehicles()
+  if (count) progress.value = countedText('vehicles', count, download)
+  const axles = count ? await downloadVehicles(download) : []
+  await transaction(async tx => {
+    await SignInRefreshAxleData(tx)
+    await UpdateCache_VehicleAxleData(axles, false, tx)
+  })
+}
+
+export const steps = {
+  // Long lists
+  Cache_DeleteDeactivatedFleets: {
+    runs: ({ counts }) => counts.numberOfDeactivatedFleets !== 0,
+    text: ({ kind }) => (kind === 'first' ? null : 'Deleting deactivated fleet data...'),
+    work: ({ kind }) => (kind === 'first' ? UpdateCache_UpdateLastDeletedDate(Date.now(), 'cache_fleetdata') : RemoveDeactivatedFleets()),
+    optional: true,
+  },
+  CacheFleetDetails: changed('fleets', 'numberOfNewFleets', 'cache_fleetdata', UpdateCachedFleets),
+  CacheVehicleDetails: {
+    runs: ({ kind, counts }) => kind === 'first' && counts.numberOfNewVehicles !== 0,
+    text: download => countedText('vehicles', download.counts.numberOfNewVehicles, download),
+    work: async download => UpdateCache_VehicleAxleData(await downloadVehicles(download), false),
+  },
+  SignInCacheVehicleData: { work: refreshVehicles },
+  sayBrands: says('progress_cachetyrebrands'),
+  CacheTyreBrandData: changed('tyrebrands', 'numberOfNewTyreBrands', 'cache_tyrebranddata', UpdateCache_TyreBrandData, UpdateCache_CommonBrands),
+  CacheTyrePatternData: changed('tyrepatterns', 'numberOfNewTyrePatterns', 'cache_tyrepatterndata', UpdateCache_TyrePatternData),
+  CacheTyreSizeData: changed('tyresizes', 'numberOfNewTyreSizes', 'cache_tyresizedata', UpdateCache_TyreSizeData, UpdateCache_CommonSizes),
+  UpdateCache_CommonBrands: { work: UpdateCache_CommonBrands },
+  UpdateCache_CommonSizes: { work: UpdateCache_CommonSizes },
+  CacheOtcLinks: {
+    runs: ({ kind, counts }) => kind === 'first' || counts.numberOfNewOtcLinks > 0,
+    text: ({ kind }) => (kind === 'first' ? 'Caching OTC Links...' : null),
+    work: async ({ kind }) => DownloadProductLinks(kind === 'first' ? 0 : await UpdateCache_GetLastUpdatedDate('cache_otclinks')),
+  },
+  /** An upgrade of the database can have forgotten them. */
+  CacheOtcLinks_Upgrade: {
+    async work() {
+      if (await UpdateCache_GetLastUpdatedDate('cache_otclinks')) return
+      progress.value = 'Caching OTC Links...'
+      await DownloadProductLinks(0)
+    },
+  },
+
+  // Policies
+  Cache_PolicyDetails: {
+    runs: ({ kind, counts }) => kind === 'first' || counts.numberOfNewOrUpdatedPolicyDetails !== 0,
+    text: ({ kind }) => (kind === 'first' ? policies.cachingPolicies : null),
+    work: ({ kind }) => (kind === 'first' ? policies.PolicyDetailsInitialInstall() : policies.Update_PolicyDetails()),
+  },
+  Cache_DeleteDeactivatedPolicyFleetLinks: {
+    runs: ({ counts }) => counts.policyFleetLinksToDeleteCount !== 0,
+    text: ({ kind }) => (kind === 'first' ? null : 'Deleting Deactivated Policy Fleet Links'),
+    work: ({ kind }) =>
+      kind === 'first' ? UpdateCache_UpdateLastDeletedDate(Date.now(), 'cache_policyfleetlinks') : policies.RemoveDeactivatedPolicyFleetLinks(),
+    optional: true,
+  },
+  Cache_PolicyFleetLinks: {
+    runs: ({ kind, counts }) => kind === 'first' || counts.policyFleetLinkCount !== 0,
+    text: ({ kind }) => (kind === 'first' ? 'Caching policy fleet links...' : null),
+    work: ({ kind }) => (kind === 'first' ? policies.PolicyFleetLinksInitialInstall() : policies.Update_PolicyFleetLinks()),
+  },
+
+  // Short lists, each whole
+  Cache_Locations: {
+    text: ({ visit }) => visit.texts.language_cachelocations, work: StoreLocations, failed: 'Failed Cache_Locations',
+  },
+  Cache_ConnectedCompanyDetails: { text: ({ visit }) => visit.texts.language_cachecompanydata, work: StoreCompanyDetails },
+  CacheChecklistQuestions: {
+    runs: ({ settings }) => settings.ShowQuestions_Start === true || settings.ShowQuestions_End === true,
+    text: () => 'Caching Checklist Questions',
+    work: GetVehicleCheckQuestions,
+  },
+  CacheStatusUpdateReasons: {
+    runs: ({ settings }) => settings.AdditionalStatusUpdates === true,
+    text: ({ visit }) => visit.texts.language_cachestatusupdatereasons,
+    work: async () => StoreStatusUpdateReasons(await pulls.GetStatusUpdateReasons()),
+  },
+  StoreVehicleTypes: {
+    runs: ({ settings }) => settings.EnableVehicleTypes === true,
+    text: ({ visit }) => visit.texts.language_cachevehicletypes,
+    async work() {
+      const types = await pulls.CacheDataPull_VehicleTypes()
+      if (types.length) await StoreVehicleTypes(types)
+    },
+  },
+  Cache_FollowUpWorkOptions: {
+    text: () => 'Caching Follow Up Work Options...',
+    work: async () => choices.CacheFollowUpWorkOptions(await pulls.GetKorvelFollowUpWorkOptions()),
+  },
+  CacheRejectionReasons: list('Caching Rejection Reasons...', pulls.GetKorvelRejectionReasons, choices.UpdateCache_RejectionReasons),
+  CacheExtensionTypes: list('Caching Extension Types...', pulls.GetExtensionTypes, choices.UpdateCache_ExtensionTypes),
+  CacheAncillaryStock: list('Caching Ancillary Stock...', warehouse.GetAncillaryStockItemsFromWms, UpdateCache_AncillaryStock, usesLiveStock),
+  CacheCasingStockIds: list('Caching Casing Stock IDs...', warehouse.GetWmsCasingStockIds, InsertCasingStockIds, usesLiveStock),
+  CacheWmsCasingDestinations:
+    list('Caching WMS Casing Destinations...', warehouse.GetWmsCasingDestinations, InsertWmsCasingDestinations, usesLiveStock),
+  CacheOstivCustomers: list('Caching Ostiv Customer Details...', warehouse.GetOstivCustomerDetails, InsertOstivCustomerDetails, usesLiveStock),
+  Cache_RiskAssessmentQuestions:
+    list('Caching Risk Assessment Questions...', pulls.GetRiskAssessmentQuestions, CacheRiskAssessmentQuestions, assessesRisks),
+  Cache_RiskAssessmentQuestionJobTypes:
+    list('Caching Risk Assessment Questions...', pulls.GetRiskAssessmentQuestionJobTypes, CacheRiskAssessmentQuestionJobTypes, assessesRisks),
+  Cache_SiteConditions: optional(list('Caching Site Conditions...', pulls.GetSiteConditions, choices.CacheSiteConditions)),
+  Cache_TyreConditions: optional(list('Caching Tyre Conditions...', pulls.GetTyreConditions, choices.CacheTyreConditions)),
+  Cache_DamageReasons: optional(list('Caching Damage Reasons...', pulls.GetDamageReasons, choices.CacheDamageReasons)),
+  Cache_WorkPriorities: optional(list('Caching Work Priorities...', pulls.GetKorvelWorkPriorities, choices.CacheWorkPriorities)),
+  Cache_RepairTypes: optional(list('Caching Repair Types...', pulls.GetRepairTypes, choices.CacheRepairTypes)),
+
+  // Lists that say nothing
+  CacheJobTypes: { work: CacheJobTypes },
+  CacheWorkItemTypes: { work: UpdateCache_WorkItemTypes },
+  CacheCasingDestinations: { work: UpdateCache_CasingDestinations },
+  CacheTyreRemovalReasons: { work: UpdateCache_TyreRemovalReasons },
+
+  Cache_FleetAuditJobs: { runs: ({ kind }) => kind === 'first', work: CacheFleetAuditsOnHold, optional: true },
+  sayChecking: says('progress_checkingfornewdata'),
+} satisfies Record<string, Step>
+
+export type StepName = keyof typeof steps
+
+/** The first download, and that of the new data. */
+export const downloadOrder: readonly StepName[] = [
+  'Cache_DeleteDeactivatedFleets', 'CacheFleetDetails', 'CacheVehicleDetails', 'sayBrands', 'CacheTyreBrandData', 'CacheTyrePatternData',
+  'CacheTyreSizeData', 'Cache_Locations', 'Cache_FleetAuditJobs', 'Cache_ConnectedCompanyDetails', 'Cache_PolicyDetails',
+  'CacheChecklistQuestions', 'CacheStatusUpdateReasons', 'StoreVehicleTypes', 'CacheRejectionReasons', 'CacheOtcLinks',
+  'CacheExtensionTypes', 'CacheAncillaryStock', 'CacheCasingStockIds', 'CacheWmsCasingDestinations', 'CacheOstivCustomers',
+  'Cache_RiskAssessmentQuestions', 'Cache_RiskAssessmentQuestionJobTypes', 'Cache_SiteConditions', 'Cache_TyreConditions',
+  'Cache_DamageReasons', 'Cache_WorkPriorities', 'Cache_FollowUpWorkOptions', 'Cache_RepairTypes',
+  'Cache_DeleteDeactivatedPolicyFleetLinks', 'Cache_PolicyFleetLinks',
+]
+
+/** Only the first download goes on with these. */
+export const firstDownloadOrder: readonly StepName[] = ['CacheJobTypes', 'CacheWorkItemTypes', 'CacheCasingDestinations', 'CacheTyreRemovalReasons']
+
+export const refreshOrder: readonly StepName[] = [
+  'CacheWorkItemTypes', 'Cache_Locations', 'CacheJobTypes', 'CacheChecklistQuestions', 'sayChecking', 'Cache_ConnectedCompanyDetails',
+  'CacheStatusUpdateReasons', 'StoreVehicleTypes', 'UpdateCache_CommonBrands', 'UpdateCache_CommonSizes', 'CacheRejectionReasons',
+  'CacheExtensionTypes', 'CacheAncillaryStock', 'CacheCasingStockIds', 'CacheWmsCasingDestinations', 'CacheOstivCustomers',
+  'Cache_RiskAssessmentQuestionJobTypes', 'Cache_RiskAssessmentQuestions', 'Cache_SiteConditions', 'Cache_TyreConditions',
+  'Cache_DamageReasons', 'Cache_WorkPriorities', 'Cache_FollowUpWorkOptions', 'Cache_RepairTypes', 'SignInCacheVehicleData',
+  'CacheOtcLinks_Upgrade', 'sayChecking',
+]

@@ -1,0 +1,109 @@
+import { device, type DeviceKey } from '@/device/stores'
+import { CreateLogEntry } from '@/database/log'
+import { wholeNumber } from '@/database/text'
+import { endpoint, listOf, numberOf } from './endpoint'
+import type { CallFailed } from './failures'
+import type { Call } from './transport'
+
+/** One item in a container of the warehouse. */
+export interface WarehouseItem {
+  ItemId: number; UniqueId: number; StockId: number
+  StockCode: string | null; StockLongDescription: string | null; Barcode: string | null
+  /** Of a casing. */
+  BarcodeId?: string | number | null; Serial?: string | null; IsCasing?: boolean
+  Customer?: { CustomerFleetId: number | null; LedgerFleetId: number | null } | null
+  /** "T" a tyre, "W" a wheel. */
+  StockType: string | null
+  /** The product link; 0 is none. */
+  OtcReference: number | null
+  /** Brand, pattern and size ids, load index, speed rating, remould and obsolete. */
+  TyreLink?: {
+    b?: number | null; p?: number | null; s?: number | null
+    l?: string | null; v?: string | null; r?: boolean | null; o?: boolean | null
+  } | null
+  /** The job that the item is held for; 0 is none. */
+  VantroID?: number | null
+  WheelPosition?: string | null
+}
+
+export interface AddOnItem { StockId: number; StockCode: string; StockDescription: string; WorkTypeId: number }
+export interface CasingSize { StockId: number; Code: string; Description: string }
+
+export interface WarehouseCustomer {
+  CustomerFleetId: number; CustomerId: number; CustomerCode: string
+  LedgerFleetId?: number | null; LedgerCustomerId?: number | null; LedgerCustomerCode?: string | null
+}
+
+interface VanLogin { Employee: string | null; VehicleContainer: string; DepotId: number; VehicleId: number }
+
+const login = endpoint<[DeviceKey, string | number | null][], [vanVrm: string]>('/LiveStockAPI/LiveStockLogin', null, {
+  fields: vanVrm => ({ vanVrm }),
+  take: ({ Employee, VehicleContainer, DepotId, VehicleId }: VanLogin) => [
+    ['employeeRef', Employee], ['currentVehicleContainer', VehicleContainer], ['depotId', DepotId], ['currentWmsVehicleId', VehicleId],
+  ],
+})
+
+/** Signs the van in to the warehouse. The device keeps who it is there. */
+export async function LiveStockLogin(registration: string) {
+  const van = await login(registration)
+  device.set('currentVehicleReg', registration)
+  for (const [key, value] of van) device.set(key, String(value ?? ''))
+}
+
+const named = (location: string) => ['apicommon', location] as const
+const marked = { answer: 'marked' } as const
+
+const list = <Row>(path: string, location: string | null, form?: Pick<Call, 'answer'>) =>
+  endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : named(location), { ...form, take: listOf<Row> })
+
+/** Of the van's depot. */
+export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: string]>(
+  '/LiveStockAPI/GetAllItemsByContainer',
+  named('GetAllItemsByContainer'),
+  {
+    fields: containerName => ({ depotId: wholeNumber(device.get('depotId')), containerName }),
+    take: listOf<WarehouseItem>,
+  },
+)
+
+/** The warehouse's counter of the van's movements. No value is no count: a movement marked 0 would pass for one long played. */
+export const GetVehicleTransactionCount = endpoint<number>(
+  '/LiveStockAPI/GetVehicleTransactionCount',
+  named('GetVehicleTransactionCount'),
+  {
+    ...marked,
+    fields: () => ({ vehicleId: device.get('currentWmsVehicleId') }),
+    take: (count: unknown) => numberOf(String(count).trim() || NaN),
+  },
+)
+
+export const GetAncillaryStockItemsFromWms = list<AddOnItem>('GetAddOnItems', null)
+export const GetWmsCasingStockIds = list<CasingSize>('GetCasingSizes', 'GetWmsCasingStockIds', marked)
+export const GetOstivCustomerDetails = list<WarehouseCustomer>('GetAllCustomers', 'GetOstivCustomerDetails')
+
+const casingDestinations = list<number>('GetCasingDestinationIds', 'GetWmsCasingDestinations', marked)
+
+/** The destinations for which the warehouse makes a casing of a removed tyre. */
+export async function GetWmsCasingDestinations(): Promise<number[]> {
+  await CreateLogEntry({
+    file: 'apicommon',
+    location: 'GetWmsCasingDestinations',
+    description: 'Get Casing Destinations Valid for Casing Creation',
+    details: 'N/A',
+    code: 0,
+    isError: false,
+    isApiCall: true,
+  })
+  return casingDestinations()
+}
+
+/** What the warehouse says of a refusal, to be shown. */
+export function stockFailureText({ request: { kind, statusText, responseText } }: CallFailed): string {
+  try {
+    const { Message, ExceptionMessage } = JSON.parse(responseText) as Record<string, string | null | undefined>
+    if (Message) return ExceptionMessage ? `${Message} ${ExceptionMessage}` : Message
+  } catch {
+    // The answer is plain text.
+  }
+  return `${statusText || kind} - ${responseText}`
+}

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { watch } from 'vue'
+import { rows } from '~test/database'
+import { progress } from '@/database/progress'
+import { UpdateCache_AncillaryStock } from './addOnItems'
+import { TranslateVehicleBarcode } from './barcodes'
+import { InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from './casings'
+
+const addOn = (StockId: number, StockDescription = `Valve 3" O'Dell`) => ({ StockId, StockCode: 'V-1', StockDescription, WorkTypeId: 19 })
+const line = (StockId: number, Description = 'Casing') => ({ StockId, Code: '295/80R22.5', Description })
+const customer = (CustomerFleetId: number, CustomerId = 5) => ({ CustomerFleetId, CustomerId, CustomerCode: 'HX1' })
+const ledger = { LedgerFleetId: 101, LedgerCustomerId: 6, LedgerCustomerCode: 'HX9' }
+const noLedger = { LedgerFleetId: 0, LedgerCustomerId: null, LedgerCustomerCode: '' }
+
+const lists = [
+  ['cache_ancillarystock', UpdateCache_AncillaryStock, [addOn(1, 'Old'), addOn(2), addOn(1)],
+    [[1, 19, 'V-1', `Valve 3" O'Dell`], [2, 19, 'V-1', `Valve 3" O'Dell`]],
+    'Batch transaction query failed', 'Failed to clear cache_ancillarystock'],
+  ['cache_casingstockids', InsertCasingStockIds, [line(1, 'Old'), line(2), line(1)],
+    [[1, '295/80R22.5', 'Casing'], [2, '295/80R22.5', 'Casing']],
+    'Failed to insert casing stock ids', 'Failed to delete casing stock ids'],
+  ['cache_wmscasingdestinations', InsertWmsCasingDestinations, [3, 4, 3],
+    [[3], [4]], 'Failed to insert wms casing destination', 'Failed to delete wms casing destinations'],
+  ['cache_ostivcustomerdetail', InsertOstivCustomerDetails,
+    [customer(100, 4), { ...customer(102), ...ledger }, { ...customer(103), ...noLedger }, customer(100)],
+    [[100, 5, 'HX1', 100, 5, 'HX1'], [102, 5, 'HX1', 101, 6, 'HX9'], [103, 5, 'HX1', 103, 5, 'HX1']],
+    'Batch transaction query failed', 'Failed to delete ostiv customer detail'],
+] as const
+
+test.each(lists)('%s is replaced whole, or left', async (table, write, records, stored, unstored, undeleted) => {
+  const replace = write as (records: readonly unknown[]) => Promise<void>
+  const held = () => rows(`select * from ${table} order by 1`)
+  await rows(`insert into ${table} (${(await rows(`select name from pragma_table_info('${table}')`))[0]![0]}) values (77)`)
+  await replace(records)
+  expect(await held()).toEqual(stored)
+  for (const event of ['insert', 'delete']) {
+    await rows(`create trigger no_${event} before ${event} on ${table} begin select raise(abort, 'no'); end`)
+    await expect(replace(records)).rejects.toThrow()
+    expect(await held()).toEqual(stored)
+  }
+  expect((await rows('select description from log')).flat()).toEqual([unstored, undeleted])
+  await rows('drop trigger no_delete')
+  await replace([])
+  expect(await held()).toEqual(table === 'cache_casingstockids' ? stored : [])
+})
+
+test('a long list says how far it has come', async () => {
+  const shown: string[] = []
+  const stop = watch(progress, text => shown.push(text), { flush: 'sync' })
+  await UpdateCache_AncillaryStock(Array.from({ length: 620 }, (_, place) => addOn(place)))
+  await InsertOstivCustomerDetails([customer(1)])
+  stop()
+  expect(shown).toEqual(['Caching Ancillary Stock...1/620', 'Caching Ancillary Stock...500/620', 'Caching Ostiv Customer Details...1/1'])
+  expect(await rows('select count(*) from cache_ancillarystock')).toEqual([[620]])
+})
+
+test.each([
+  ['VEH:AB12CDE', 'AB12CDE'], ['VEH: ab 1 ', ' ab 1 '], ['VEH:VEH:7', 'VEH:7'],
+  ['VEH:', null], ['veh:AB12', null], [' VEH:AB12', null], ['', null],
+])('the label "%s" names the van %s', (text, registration) => expect(TranslateVehicleBarcode(text)).toBe(registration))

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { rows } from '~test/database'
+import { duringCompletion, GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
+import { AddJobToUploadQueue } from './snapshots'
+
+const repair = async () => MissingUploadQueueJobHandler(await GetJobIdsByStatus(11))
+const queued = () => rows('select uploadqueue.jobid, type, itemid, mileage from uploadqueue left join queue_jobs on queue_jobs.id = itemid')
+const told = async () => (await rows(`select description from log where location like '%MissingUploadQueue%'`)).flat()
+
+test('completed jobs without a queue item are queued again as they now stand', async () => {
+  await rows(`insert into jobs (id, status, mileage) values ('7', 11, 70), ('8', 11, 80), ('9', 9, 90), ('10', 12, 100)`)
+  await rows(`insert into queue_jobs (id, jobid, mileage) values (3, '8', 1), (4, '8', 2)`)
+  await rows(`insert into queue_workitems (jobqueueid) values (3), (4)`)
+  await repair()
+  expect(await queued()).toEqual([['7', 'complete', 5, 70], ['8', 'complete', 6, 80]])
+  expect([await rows('select id from queue_jobs'), await rows('select jobqueueid from queue_workitems')]).toEqual([[[4], [5], [6]], [[4]]])
+  expect(await told()).toEqual(['Upload queue record missing for 2 job(s)', 'queue_job record found. Uploadqueue item missing'])
+})
+
+test('a job that can not be queued again keeps its old snapshot; those before it are queued', async () => {
+  await rows(`insert into jobs (id, status) values ('7', 11), ('8', 11)`)
+  await rows(`insert into queue_jobs (id, jobid) values (3, '8')`)
+  await rows(`create trigger refuse before insert on uploadqueue when new.jobid = '8' begin select raise(abort, 'no'); end`)
+  await expect(repair()).rejects.toThrow('Failed to create a new upload queue item')
+  expect(await rows('select id, jobid from queue_jobs')).toEqual([[3, '8'], [4, '7']])
+  expect(await queued()).toHaveLength(1)
+})
+
+test('a job that is being completed is not missing, nor one that was queued since it was listed', async () => {
+  await rows(`insert into jobs (id, status) values ('7', 11)`)
+  const listed = await duringCompletion('7', async () => {
+    await repair()
+    expect([await queued(), await told()]).toEqual([[], []])
+    await AddJobToUploadQueue('7', true)
+    return GetJobIdsByStatus(11)
+  })
+  await MissingUploadQueueJobHandler(listed)
+  expect(await queued()).toHaveLength(1)
+
+  await rows('delete from uploadqueue')
+  await expect(duringCompletion('7', () => Promise.reject(new Error('no')))).rejects.toThrow('no')
+  await repair()
+  expect(await queued()).toHaveLength(1)
+})

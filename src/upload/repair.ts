@@ -1,0 +1,63 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { CreateLogEntry, type Failure } from '@/database/log'
+import { all, one } from '@/database/query'
+import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
+
+const completing = new Set<string>()
+
+/** Goes around the whole completion of a job, which sets the status long before it queues the job: till then nothing is lost. */
+export async function duringCompletion<T>(jobId: string, work: () => Promise<T>): Promise<T> {
+  completing.add(jobId)
+  try {
+    return await work()
+  } finally {
+    completing.delete(jobId)
+  }
+}
+
+const tell = (location: string, description: string, details?: unknown) =>
+  void CreateLogEntry({ file: 'datacommon', location, description, details, code: 0, isError: false })
+
+const unread = (statusId: number): Failure =>
+  ({ location: 'GetJobsByStatus', description: `Unable to get jobs for status ${statusId}`, code: 201 })
+
+export async function GetJobIdsByStatus(statusId: number, on: Queries = database): Promise<string[]> {
+  const jobs = await all(on.selectFrom('jobs').select('id').where('status', '=', statusId), unread(statusId))
+  return jobs.map(({ id }) => String(id))
+}
+
+const GetQueueJobByJobId = (jobId: string, on: Queries) =>
+  one(on.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId),
+    { location: 'GetQueueJobByJobId', description: `Unable to get queue_jobs record for job ID ${jobId}`, code: 201 })
+
+/** The fitter may have completed or paused the job since it was listed. */
+async function isMissing(jobId: string, tx: Queries): Promise<boolean> {
+  const unqueued = await one(tx.selectFrom('jobs').select('id').where('id', '=', jobId).where('status', '=', JobStatus.Completed)
+    .where(job => job.not(job.exists(
+      job.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', 'in', ['complete', 'pause']),
+    ))), unread(JobStatus.Completed))
+  return unqueued !== null && !completing.has(jobId)
+}
+
+async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
+  for (const jobId of jobIds) {
+    await transaction(async tx => {
+      if (!(await isMissing(jobId, tx))) return
+      const left = await GetQueueJobByJobId(jobId, tx)
+      if (left) {
+        tell('ProcessMissingUploadQueueJobs', 'queue_job record found. Uploadqueue item missing')
+        await DeleteJobDetailsFromUploadQueue(left.id!, jobId, tx)
+      }
+      await AddJobToUploadQueue(jobId, true, tx)
+    })
+  }
+}
+
+/** Queues completed jobs again whose queue items were lost. */
+export async function MissingUploadQueueJobHandler(jobIds: readonly string[]) {
+  const missing = jobIds.filter(jobId => !completing.has(jobId))
+  if (!missing.length) return
+  tell('MissingUploadQueueJobHandler', `Upload queue record missing for ${missing.length} job(s)`, missing.map(id => ({ id })))
+  await ProcessMissingUploadQueueJobs(missing)
+}

@@ -1,0 +1,39 @@
+import { sql } from 'kysely'
+import { database, transaction, type Queries } from '@/database/connection'
+import { reported } from '@/database/log'
+import { run } from '@/database/query'
+
+export interface WorkItemIds {
+  /** The server's. */
+  apiId: number
+  localId: number
+}
+
+/** Every copy of the item, in whichever snapshot it waits. */
+const UpdateWorkItemApiId_InUploadQueue = (localId: number, apiId: number, tx: Queries) =>
+  tx.updateTable('queue_workitems').set({ apiid: apiId }).where('workitemid', '=', localId).execute()
+
+export const UpdateWorkItemApiIds = (ids: readonly WorkItemIds[], on: Queries = database) =>
+  transaction(async tx => {
+    for (const { apiId, localId } of ids) {
+      try {
+        await tx.updateTable('workitems').set({ apiid: apiId }).where('id', '=', localId).execute()
+        await UpdateWorkItemApiId_InUploadQueue(localId, apiId, tx)
+      } catch (error) {
+        const description = `Failed to update work item ${apiId} with new Api Id`
+        throw reported(error, { location: 'UpdateWorkItemApiIds', description, code: 202 }, description)
+      }
+    }
+  }, on)
+
+/** A photo that was taken again since the snapshot has yet to be sent. */
+export const UpdatePhotoSyncedStatus_ForLIstOfIds = (photoIds: readonly number[], jobQueueId: number, on: Queries = database) =>
+  run(on.updateTable('photos').set({ synced: 'true' }).where('id', 'in', photoIds).where(sql<boolean>`exists (
+    select 1 from queue_photos as sent
+    where sent.jobqueueid = ${jobQueueId} and sent.localid = photos.id and sent.time = coalesce(cast(photos.time as text), 'null')
+  )`), {
+    file: 'backgroundupload',
+    location: 'PostPushJobProcessing/UpdatePhotoSyncedStatus_ForLIstOfIds',
+    description: 'Failed to update photo synced status',
+    code: 202,
+  })

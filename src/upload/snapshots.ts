@@ -1,0 +1,65 @@
+import { sql } from 'kysely'
+import { database, transaction, type Queries } from '@/database/connection'
+import { CreateLogEntry, reported, timedFault, type Failure } from '@/database/log'
+import { one, raw, run } from '@/database/query'
+import { GetTabletSetting } from '@/database/settings'
+import { AddQueueItem } from './queue'
+import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
+
+const file = 'backgroundupload'
+
+const failure = (location: string, description: string, code: number): Failure => ({ file, location, description, code })
+
+const tell = (location: string, description: string) =>
+  void CreateLogEntry({ file, location, description, code: 0, isError: false })
+
+const CreateWorkItemsSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
+  run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, jobQueueId)), tx),
+    failure('CreateWorkItemsSnapshot', 'Failed to create work items snapshot', 201))
+
+async function CreatePhotosSnapshot(jobQueueId: number, jobId: string, tx: Queries) {
+  try {
+    await copyInto('queue_photos', ProducePhotoList(jobId, jobQueueId)).execute(tx)
+  } catch (error) {
+    throw reported(error, failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201), 'Failed to load photos')
+  }
+}
+
+async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries): Promise<number> {
+  const snapshot = await one(raw(copyInto('queue_jobs', jobList(jobId, isComplete)), tx),
+    failure('CreateJobSnapshot', 'Failed to create job snapshot', 202))
+  if (!snapshot) {
+    throw reported(new Error(`The device holds no job ${jobId}`),
+      { ...failure('CreateJobSnapshot', 'Failed to generate SQL query', 100), details: timedFault })
+  }
+  await CreateWorkItemsSnapshot(snapshot.id, jobId, tx)
+  if (isComplete || (await GetTabletSetting('sendphotosonpause', tx)) === 'true') await CreatePhotosSnapshot(snapshot.id, jobId, tx)
+  return snapshot.id
+}
+
+/** Queues a completed or paused job as it now stands; what changes later is not sent with it. */
+export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on: Queries = database) {
+  tell('AddJobToUploadQueue', `Adding job ${jobId} to upload queue (${isComplete ? 'Complete' : 'Pause'})`)
+  tell('AddJobToUploadQueue', 'Creating Job Snapshot For Upload in queue_jobs')
+  await transaction(async tx => {
+    const itemId = await CreateJobSnapshot(jobId, isComplete, tx)
+    tell('AddJobToUploadQueue', 'Adding Job Upload to uploadqueue')
+    await AddQueueItem({ type: isComplete ? 'complete' : 'pause', jobId, itemId }, tx)
+  }, on)
+}
+
+const parts = [
+  ['queue_photos', 'jobqueueid', 'DeletePhotosFromUploadQueue', 'Failed to delete photos snapshot from upload queue'],
+  ['queue_workitems', 'jobqueueid', 'DeleteWorkItemsFromUploadQueue', 'Failed to detail work items snap shot from upload queue'],
+  ['queue_jobs', 'id', 'DeleteJobDetailsFromUploadQueue', 'Failed to delete job snapshot from upload queue'],
+] as const
+
+/** Deletes the whole snapshot, or nothing of it. Its queue item is the caller's. */
+export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId: string, on: Queries = database) {
+  tell('DeleteJobDetailsFromUploadQueue', `Deleting job details from queue_jobs for job ID ${jobId}`)
+  await transaction(async tx => {
+    for (const [table, key, location, description] of parts) {
+      await run(raw(sql`delete from ${sql.table(table)} where ${sql.ref(key)} = ${jobQueueId}`, tx), failure(location, description, 204))
+    }
+  }, on)
+}

@@ -1,0 +1,176 @@
+import { sql, type CompiledQuery, type Selectable } from 'kysely'
+import { localDateTimeText } from '@/device/clock'
+import { inGroups, inserter, insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from '@/database/batches'
+import { database, transaction, type Queries } from '@/database/connection'
+import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { CreateLogEntry, Reported, reported } from '@/database/log'
+import { progress } from '@/database/progress'
+import { all, one, run } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
+import { flagOf } from '@/database/text'
+import { id, rowsOf, storeRows, words, wordsOr } from '@/reference/lists'
+import { CreateIndex_VehicleVRM, DeleteAllFromCacheTable_ForTableName, GetNumberOfItemsCached_Axles } from '@/reference/maintenance'
+import { CacheChunkDataPull_Vehicles, type VehicleChunkRecord } from '@/server/vehicles'
+import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
+
+export type TabletVehicleRecord = Selectable<Schema['cache_vehicledata']>
+
+interface JobVehicle {
+  jobId: string | null
+  vehicleId: string | number | null
+  /** Where the device holds the vehicle. */
+  vehicleInfo?: TabletVehicleRecord
+}
+
+/** Of every job that the server does not have in full. */
+export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
+  const failure = { location: 'CheckJobsForVehicleId', code: 201 }
+  // A job that was sent when it was paused has a date too; completed since, it waits again.
+  const sent = sql<boolean>`status is 12 or (status is 11 and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false')`
+  const jobs = await all(on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(job => job.not(sent)),
+    { ...failure, description: 'Failed to get jobs' })
+  if (!jobs.length) return []
+  const ids = jobs.map(({ vehicleId }) => String(vehicleId))
+  const vehicles = await all(on.selectFrom('cache_vehicledata').selectAll().where('id', 'in', ids),
+    { ...failure, description: 'Failed to get vehicles' })
+  const held = new Map(vehicles.map(vehicle => [vehicle.id, vehicle]))
+  return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
+}
+
+/** Adds the vehicles' axles to the list. */
+export function InitialCacheAxleData(vehicles: readonly VehicleChunkRecord[], axleList: ParsedAxle[]) {
+  for (const vehicle of vehicles) {
+    try {
+      axleList.push(...(ConvertAxleConfigString(vehicle) ?? []))
+    } catch {
+      // The log knows; the other vehicles have theirs.
+    }
+  }
+}
+
+const columns = [
+  'id', 'make', 'fleetid', 'companyid', 'osvaxleconfig', 'istrailer', 'lastinspected',
+  // The vehicle of a job keeps its own of these.
+  'vrm', 'companyname', 'fleetnumber', 'locationid',
+] as const
+
+const rowOf = (vehicle: VehicleChunkRecord) => [
+  String(id(vehicle.VehicleId)), wordsOr(vehicle.Make, ''), vehicle.FleetId, vehicle.CompanyId, vehicle.OsvAxleConfig || 'NULL',
+  flagOf(vehicle.IsTrailer), wordsOr(vehicle.LastInspectedDate, 'NULL'),
+  wordsOr(vehicle.RegistrationNumber, ''), wordsOr(vehicle.CompanyName, ''), wordsOr(vehicle.FleetNumber, ''), vehicle.LocationId,
+]
+
+const insertVehicles = inserter('insert', 'cache_vehicledata', columns)
+
+/** Made as they are needed, so that the page is never held up. */
+function* replacement(vehicles: readonly VehicleChunkRecord[], kept: Set<unknown>, axles: ParsedAxle[]): Generator<CompiledQuery> {
+  yield sql`delete from cache_vehicledata where id not in (select value from json_each(${JSON.stringify([...kept])}))`.compile(database)
+  const updates = []
+  let read = 0
+  for (const group of inGroups(vehicles)) {
+    InitialCacheAxleData(group, axles)
+    const rows = rowsOf(group, rowOf, 'UpdateCache_VehicleData')
+    read += rows.length
+    const added = rows.filter(([vehicleId]) => !kept.has(vehicleId))
+    if (added.length) yield insertVehicles(added)
+    updates.push(...rows.filter(([vehicleId]) => kept.has(vehicleId)))
+  }
+  if (!read) throw new Reported('No vehicle could be read')
+  if (updates.length) {
+    yield sql`update cache_vehicledata set make = value->>1, fleetid = value->>2, companyid = value->>3, osvaxleconfig = value->>4,
+      istrailer = value->>5, lastinspected = value->>6
+      from json_each(${JSON.stringify(updates)}) where cache_vehicledata.id = value->>0`.compile(database)
+  }
+}
+
+/** Shown while it goes on. */
+interface ProgressTexts {
+  count: string
+  downloaded: string
+  processing: string
+}
+
+/** Replaces the vehicles by the server's, but for those that jobs here still need, and gives the axles of all that came. */
+export async function UpdateCache_VehicleData(texts: ProgressTexts): Promise<ParsedAxle[]> {
+  const vehicles = await CacheChunkDataPull_Vehicles(texts.count)
+  if (!vehicles.length) throw new Reported('The server sent no vehicles')
+  progress.value = texts.downloaded
+  const axles: ParsedAxle[] = []
+  await transaction(async tx => {
+    const kept = new Set((await CheckJobsForVehicleId(tx)).flatMap(({ vehicleInfo }) => vehicleInfo?.id ?? []))
+    const total = vehicles.length
+    progress.value = `${texts.processing}${total}`
+    await SqliteNewBatchTransaction(replacement(vehicles, kept, axles), { label: texts.processing, total, rowless: 2 }, tx)
+    await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicledata', tx)
+  })
+  await CreateIndex_VehicleVRM()
+  return axles
+}
+
+const insertAxles = inserter('insert', 'cache_vehicleaxledata', ['vehicleid', 'axleOrder', 'axleType', 'numWheels'])
+
+function* axleInserts(axles: readonly ParsedAxle[]) {
+  for (const group of inGroups(axles)) {
+    yield insertAxles(rowsOf(group, ({ vehicleId, axleOrder, axleType = '', numTyres = 0 }) =>
+      [String(id(vehicleId)), axleOrder, axleType, numTyres], 'UpdateCache_VehicleAxleData'))
+  }
+}
+
+/** Replaces the axles of the vehicles in the list; a complete refresh removes those of all others too. */
+export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], completeRefresh: boolean, on: Queries = database) =>
+  transaction(async tx => {
+    await DeleteAllFromCacheTable_ForTableName(completeRefresh, 'cache_vehicleaxledata', tx)
+    if (!axles.length) return
+    if (await GetNumberOfItemsCached_Axles(tx)) {
+      const ids = JSON.stringify([...new Set(axles.map(({ vehicleId }) => String(vehicleId)))])
+      await run(tx.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid in (select value from json_each(${ids}))`), {
+        location: 'UpdateCache_VehicleAxleData', description: 'Failed to delete existing axles in cache', code: 204,
+      })
+    }
+    await SqliteBatchTransaction(axleInserts(axles), tx)
+    await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)
+  }, on)
+
+/** Removes the axles of all vehicles that no job here has. */
+export const SignInRefreshAxleData = (on: Queries = database) =>
+  run(on.deleteFrom('cache_vehicleaxledata')
+    .where(sql<boolean>`vehicleid not in (select cast(vehicleid as text) from jobs where vehicleid is not null)`), {
+    location: 'SignInRefreshAxleData', description: 'Failed to delete axle data', code: 205,
+  })
+
+interface NewVehicle {
+  /** The temporary one, under which it waits to be made on the server. */
+  vehicleId: string
+  vrm: string | null
+  fleetId: number | null
+  fleetNumber: string | null
+  make: string | null
+  isTrailer: boolean
+  locationId: number | null
+  lastInspected: string | null
+}
+
+/** A vehicle that was made on the device. */
+export async function AddNewVehicleToDatabase(vehicle: NewVehicle, on: Queries = database) {
+  const failure = { location: 'AddNewVehicleToDatabase', description: 'Failed to add new vehicle to local cache', code: 201 }
+  const rows = rowsOf([vehicle], ({ vehicleId, vrm, fleetId, fleetNumber, make, isTrailer, locationId, lastInspected }) => [
+    vehicleId, words(vrm), fleetId, words(fleetNumber), words(make), flagOf(isTrailer), locationId, lastInspected ?? 'NULL',
+  ], failure.location)
+  if (!rows.length) throw reported(null, { ...failure, details: () => '' })
+  const names = ['id', 'vrm', 'fleetid', 'fleetnumber', 'make', 'istrailer', 'locationid', 'lastinspected'] as const
+  await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failure, on)
+}
+
+export async function GetVehicleDetailsById(vehicleId: string | number, on: Queries = database): Promise<TabletVehicleRecord | null> {
+  const location = 'GetVehicleDetailsById'
+  const vehicle = await one(on.selectFrom('cache_vehicledata').selectAll().where('id', '=', String(vehicleId)), {
+    location, description: 'Failed to find tablet vehicle data', code: 205,
+  })
+  if (!vehicle) {
+    await CreateLogEntry({
+      file: 'datacommon', location, isError: false, description: 'Failed to find single vehicle record.', code: 0,
+      details: `Time Stamp = ${localDateTimeText()}| Failed to find a single record matching vehicle ID ${vehicleId}. Results length = 0`,
+    }, on)
+  }
+  return vehicle
+}
