@@ -30,18 +30,23 @@ async function time(work: () => Promise<unknown>) {
   return performance.now() - started - waited
 }
 
-/** How long the page did not answer a touch at most. The browser tells of 50 ms and more. */
-async function longestTask(work: () => Promise<unknown>) {
+interface Download {
+  took: number
+  /** How long the page did not answer a touch at most. The browser tells only of 50 ms and more. */
+  longestTask: string
+}
+
+async function watched(download: () => Promise<unknown>): Promise<Download> {
   let longest = 0
   const observer = new PerformanceObserver(list => {
     for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
   })
   observer.observe({ type: 'longtask' })
-  await work()
+  const took = await time(download)
   // The last task is told of after its end.
   await new Promise(told => setTimeout(told, 100))
   observer.disconnect()
-  return longest ? ms(longest) : 'below 50 ms'
+  return { took, longestTask: longest ? ms(longest) : 'below 50 ms' }
 }
 
 /** How long the same rows and indexes take bare SQLite in the same worker. */
@@ -57,7 +62,8 @@ async function bare(tables: Partial<Record<TableName, number[]>>) {
   return total
 }
 
-const against = (own: number, alone: number) => `${(own / alone).toFixed(2)} (${ms(own)} / ${ms(alone)})`
+const against = ({ took, longestTask }: Download, alone: number) =>
+  `${(took / alone).toFixed(2)} (${ms(took)} / ${ms(alone)}), longest task ${longestTask}`
 
 async function downloadVehicles() {
   const axles = await UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' })
@@ -77,10 +83,8 @@ async function bench(user: string, password: string) {
   device.set('connectionstring', `${location.origin}/api`)
   session.set('sessiontoken', await AuthenticateLogin(user, password, 'bench', ''))
 
-  let vehicles = 0
-  const vehicleTask = await longestTask(async () => (vehicles = await time(downloadVehicles)))
-  let catalogue = 0
-  const catalogueTask = await longestTask(async () => (catalogue = await time(downloadCatalogue)))
+  const vehicles = await watched(downloadVehicles)
+  const catalogue = await watched(downloadCatalogue)
   const { vrm } = await database.selectFrom('cache_vehicledata').select('vrm').offset(70_000).limit(1).executeTakeFirstOrThrow()
   const lookup = await time(() => database.selectFrom('cache_vehicledata').selectAll().where('vrm', '=', vrm).execute())
   return {
@@ -88,10 +92,8 @@ async function bench(user: string, password: string) {
     'creating its tables': ms(creating),
     'first download of 100,000 vehicles with their axles, against bare SQLite':
       against(vehicles, await bare({ cache_vehicledata: [1], cache_vehicleaxledata: [] })),
-    'its longest task on the page': vehicleTask,
     'first download of the tyre catalogue, against bare SQLite':
       against(catalogue, await bare({ cache_tyresizedata: [1, 2], cache_tyrebranddata: [1], cache_tyrepatterndata: [3], cache_otclinks: [] })),
-    'its longest task on the page ': catalogueTask,
     'a vehicle by its registration, of 100,000': ms(lookup),
   }
 }

@@ -89,7 +89,7 @@ test('a name and password are checked by the server, once whatever is tapped', a
   expect(await page.inputValue('#input_password')).toBe('')
   expect(await control('requests')).toHaveLength(1)
   await signIn('tyres')
-  await page.getByText('Your name and password are right.').waitFor()
+  await page.getByText('Sam Hartley').waitFor()
 })
 
 test('a page that is left in the middle of a write loses only that write', async () => {

@@ -23,8 +23,8 @@ async function runBatch(statements: Iterable<CompiledQuery>, location: string, o
       try {
         await tx.executeQuery(statement)
       } catch (error) {
-        const failure = { location, description: 'Batch transaction query failed', code: 201 }
-        throw reported(error, failure, `Failed transaction ${position}`)
+        const alert = `Failed transaction ${position}`
+        throw reported(error, { location, description: 'Batch transaction query failed', code: 201, alert })
       }
       done(position++)
     }
@@ -59,7 +59,9 @@ type Rows = readonly (readonly (string | number | null)[])[]
 export function inserter<Name extends TableName>(verb: Verb, table: Name, columns: Columns<Name>): (rows: Rows) => CompiledQuery {
   const names = sql.join(columns.map(column => sql.ref(column)))
   const values = sql.join(columns.map((_, place) => sql`value->>${sql.lit(place)}`))
-  const insert = sql`${sql.raw(verb)} into ${sql.table(table)} (${names}) select ${values} from json_each(${'[]'})`.compile(database)
+  // Each row is read once, into binary: its text would be read again for every column.
+  const insert = sql`${sql.raw(verb)} into ${sql.table(table)} (${names})
+    with list as materialized (select jsonb(value) as value from json_each(${'[]'})) select ${values} from list`.compile(database)
   return rows => ({ ...insert, parameters: [JSON.stringify(rows)] })
 }
 

@@ -73,10 +73,10 @@ export const message = (error: unknown) => (error instanceof Error ? error.messa
  * Has the entry written and gives what to throw. Nobody waits for the entry: inside a transaction its turn comes after
  * the end.
  */
-export function reported(error: unknown, failure: Failure, alertText = failure.alert): Reported {
+export function reported(error: unknown, failure: Failure): Reported {
   if (error instanceof Reported) return error
-  const { file = 'datacommon', details = statement, alert: _, ...rest } = failure
-  void CreateLogEntry({ file, ...rest, details: details(error) })
+  const { file = 'datacommon', location, description, code, details = statement, alert: alertText } = failure
+  void CreateLogEntry({ file, location, description, code, details: details(error) })
   if (alertText) void alert(alertText)
   return new Reported(failure.description, alertText !== undefined, error)
 }

@@ -61,7 +61,8 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
       description: `Failed to update database from version ${currentDatabaseVersion}`,
       code: 202,
       details: message,
-    }, 'An error has occured when trying to update the database to the latest version.')
+      alert: 'An error has occured when trying to update the database to the latest version.',
+    })
   }
   await CreateLogEntry({ ...entry, description: `Successfully updated database to version${newDatabaseVersion}`, code: 0 })
 }

@@ -38,7 +38,7 @@ function watch(call: Call) {
   let timer = start()
   return {
     signal: control.signal,
-    heard() {
+    heard: () => {
       if (call.timeout !== undefined) return
       clearTimeout(timer)
       timer = start()

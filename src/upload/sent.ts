@@ -1,6 +1,5 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { reported } from '@/database/log'
 import { run } from '@/database/query'
 
 export interface WorkItemIds {
@@ -9,20 +8,14 @@ export interface WorkItemIds {
   localId: number
 }
 
-/** Every copy of the item, in whichever snapshot it waits. */
-const UpdateWorkItemApiId_InUploadQueue = (localId: number, apiId: number, tx: Queries) =>
-  tx.updateTable('queue_workitems').set({ apiid: apiId }).where('workitemid', '=', localId).execute()
-
+/** The copies too, in whichever snapshot they wait. */
 export const UpdateWorkItemApiIds = (ids: readonly WorkItemIds[], on: Queries = database) =>
   transaction(async tx => {
     for (const { apiId, localId } of ids) {
-      try {
-        await tx.updateTable('workitems').set({ apiid: apiId }).where('id', '=', localId).execute()
-        await UpdateWorkItemApiId_InUploadQueue(localId, apiId, tx)
-      } catch (error) {
-        const description = `Failed to update work item ${apiId} with new Api Id`
-        throw reported(error, { location: 'UpdateWorkItemApiIds', description, code: 202 }, description)
-      }
+      const alert = `Failed to update work item ${apiId} with new Api Id`
+      const failure = { location: 'UpdateWorkItemApiIds', description: alert, code: 202, alert }
+      await run(tx.updateTable('workitems').set({ apiid: apiId }).where('id', '=', localId), failure)
+      await run(tx.updateTable('queue_workitems').set({ apiid: apiId }).where('workitemid', '=', localId), failure)
     }
   }, on)
 

@@ -17,13 +17,9 @@ const CreateWorkItemsSnapshot = (jobQueueId: number, jobId: string, tx: Queries)
   run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, jobQueueId)), tx),
     failure('CreateWorkItemsSnapshot', 'Failed to create work items snapshot', 201))
 
-async function CreatePhotosSnapshot(jobQueueId: number, jobId: string, tx: Queries) {
-  try {
-    await copyInto('queue_photos', ProducePhotoList(jobId, jobQueueId)).execute(tx)
-  } catch (error) {
-    throw reported(error, failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201), 'Failed to load photos')
-  }
-}
+const CreatePhotosSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
+  run(raw(copyInto('queue_photos', ProducePhotoList(jobId, jobQueueId)), tx),
+    { ...failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201), alert: 'Failed to load photos' })
 
 async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries): Promise<number> {
   const snapshot = await one(raw(copyInto('queue_jobs', jobList(jobId, isComplete)), tx),

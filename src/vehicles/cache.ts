@@ -26,8 +26,9 @@ interface JobVehicle {
 export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
   const failure = { location: 'CheckJobsForVehicleId', code: 201 }
   // A job that was sent when it was paused has a date too; completed since, it waits again.
-  const sent = sql<boolean>`status is 12 or (status is 11 and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false')`
-  const jobs = await all(on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(job => job.not(sent)),
+  const waits = sql<boolean>`not (status is 12 or (
+    status is 11 and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
+  const jobs = await all(on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(waits),
     { ...failure, description: 'Failed to get jobs' })
   if (!jobs.length) return []
   const ids = jobs.map(({ vehicleId }) => String(vehicleId))
@@ -122,8 +123,9 @@ export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], comple
     await DeleteAllFromCacheTable_ForTableName(completeRefresh, 'cache_vehicleaxledata', tx)
     if (!axles.length) return
     if (await GetNumberOfItemsCached_Axles(tx)) {
-      const ids = JSON.stringify([...new Set(axles.map(({ vehicleId }) => String(vehicleId)))])
-      await run(tx.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid in (select value from json_each(${ids}))`), {
+      const ids = JSON.stringify(axles.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1]))
+      const listed = sql<boolean>`vehicleid in (select cast(value as text) from json_each(${ids}))`
+      await run(tx.deleteFrom('cache_vehicleaxledata').where(listed), {
         location: 'UpdateCache_VehicleAxleData', description: 'Failed to delete existing axles in cache', code: 204,
       })
     }

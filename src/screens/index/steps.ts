@@ -96,8 +96,9 @@ const downloadVehicles = ({ visit: { texts } }: Download) =>
 async function refreshVehicles(download: Download) {
   if (!(await download.visit.askToRefreshVehicles())) return
   const count = await pulls.GetCountOfVehicles()
-  if (count) progress.value = countedText('vehicles', count, download)
-  const axles = count ? await downloadVehicles(download) : []
+  if (!count) return
+  progress.value = countedText('vehicles', count, download)
+  const axles = await downloadVehicles(download)
   await transaction(async tx => {
     await SignInRefreshAxleData(tx)
     await UpdateCache_VehicleAxleData(axles, false, tx)

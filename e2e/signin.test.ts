@@ -1,0 +1,136 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { control, device, openApp, sql, tablet, useBrowser } from './browser'
+
+useBrowser()
+
+const press = async (page: Page, user = 'sam.hartley', password = 'tyres') => {
+  await page.fill('#input_username', user)
+  await page.fill('#input_password', password)
+  await page.locator('#button_signin').dblclick()
+}
+
+const isHome = (page: Page, fitter: string) => page.locator('#text_username', { hasText: fitter }).waitFor()
+
+/** Some texts show for an instant. */
+const reaches = (page: Page, text: RegExp) =>
+  page.waitForFunction(source => new RegExp(source).test(document.querySelector('#text_loginstatusupdate')?.textContent ?? ''), text.source)
+
+async function backToSignIn(page: Page) {
+  await page.click('#button_back')
+  await page.waitForSelector('#button_signin')
+  await page.waitForSelector('#all.shown')
+}
+
+const asked = async () => ((await control('requests')) as { path: string }[]).map(({ path }) => path.split('/').at(-1))
+const count = async (page: Page, table: string) => (await sql(page, `select count(*) rows from ${table}`))[0]!.rows
+
+test('a new device is filled; the next morning asks only about the vehicles', async () => {
+  const page = await openApp(await device())
+  await press(page)
+  await reaches(page, /Vehicle Data\.\.\.\d+\/5000/)
+  await isHome(page, 'Sam Hartley')
+  expect((await asked()).filter(path => path === 'KorvelTabletLogin_WithLocking')).toHaveLength(1)
+  expect([await count(page, 'cache_vehicledata'), await count(page, 'jobs')]).toEqual([5000, 4])
+  await backToSignIn(page)
+  await press(page)
+  await page.getByText('Do you wish to refresh vehicle data?').waitFor()
+  await page.keyboard.press('Escape')
+  await page.click('#button_no')
+  await isHome(page, 'Sam Hartley')
+  expect((await asked()).filter(path => path === 'CacheVehicleData_Chunk')).toHaveLength(2)
+})
+
+test('a page that is closed in the middle of the first download goes on at the next sign-in', async () => {
+  const page = await openApp(await device())
+  for (const text of [/Vehicle Data\.\.\.\d+\/5000/, /OTC Links\.\.\.\d+\/12320/]) {
+    await press(page)
+    await reaches(page, text)
+    await page.reload()
+    await page.waitForSelector('#all.shown')
+  }
+  await press(page)
+  await isHome(page, 'Sam Hartley')
+  expect([await count(page, 'cache_vehicledata'), await count(page, 'cache_otclinks')]).toEqual([5000, 12_320])
+  expect(await sql(page, `select count(*) bare from cache_vehicledata v where osvaxleconfig <> 'NULL' and not exists (select 1 from cache_vehicleaxledata where vehicleid = v.id)`))
+    .toEqual([{ bare: 0 }])
+})
+
+test('new data is declined or downloaded', async () => {
+  const page = await openApp(await device(tablet))
+  await press(page, 'zoe.bozek')
+  await isHome(page, 'Zoë')
+  for (const answer of ['Decline', 'Download']) {
+    await backToSignIn(page)
+    await press(page, 'zoe.bozek')
+    await page.click('#button_no')
+    await page.waitForSelector('#text_newdataavailable_header')
+    await page.getByRole('button', { name: answer }).click()
+    await isHome(page, 'Zoë')
+  }
+  expect((await asked()).filter(path => path?.startsWith('NotifyDataDownload'))).toEqual([
+    'NotifyDataDownloadComplete', 'NotifyDataDownloadDeclined', 'NotifyDataDownloadComplete',
+  ])
+})
+
+test.each([
+  ['max.orrin', 'This account is not active.'],
+  ['eva.lund', 'This account is currently locked to another device (Serial: KT-4410-77).'],
+  ['ned.garrow', /unsupported/i],
+  ['joy.marsh', 'Your account is locked to another device.'],
+  ['rob.tully', 'Internal Server Error. Code 500'],
+])('%s is refused', async (user, told) => {
+  const page = await openApp(await device())
+  await press(page, user)
+  await page.getByText(told).waitFor()
+  const ok = page.getByRole('button', { name: 'OK' })
+  if (await ok.count()) await ok.click()
+  expect(await page.inputValue('#input_username')).toBe(user)
+  expect(await page.isEnabled('#button_signin')).toBe(true)
+})
+
+test('the van is asked for until one is accepted, and known from then on', async () => {
+  const page = await openApp(await device())
+  await press(page, 'ida.brook')
+  await page.click('#button_accept_vehicle')
+  await page.getByText('Must be Provided').waitFor()
+  await page.fill('#input_vehicle', 'no van')
+  await page.keyboard.press('Enter')
+  await page.getByText(/^Error: /).waitFor()
+  await press(page, 'ida.brook')
+  await page.click('#button_scanvehicle')
+  await page.fill('#input_code', 'VEH:VN12ABC')
+  await page.click('#button_use_code')
+  await isHome(page, 'Ida')
+  expect(await count(page, 'cache_vehiclestock')).toBeGreaterThan(5)
+  expect(await page.evaluate(() => [localStorage.getItem('currentVehicleReg'), Number(localStorage.getItem('wmsCurrentTransactionCount')) > 0])).toEqual(['VN12ABC', true])
+  await backToSignIn(page)
+  expect(await page.locator('footer').innerText()).toContain('WMS Vehicle Reg: VN12ABC')
+  await press(page, 'ida.brook')
+  await page.click('#button_no')
+  await isHome(page, 'Ida')
+})
+
+test('a session that the server ends in the middle begins anew', async () => {
+  const page = await openApp(await device())
+  await control('answers', { path: '/KorvelAPI/GetExtensionTypes', status: 401, times: 1 })
+  await press(page)
+  await page.getByText('Invalid Session Token - logging out...').waitFor()
+  await page.click('#button_ok')
+  await page.waitForSelector('#all.shown')
+  await press(page)
+  await isHome(page, 'Sam Hartley')
+})
+
+test('work that waits for upload keeps another fitter out', async () => {
+  const page = await openApp(await device())
+  await press(page)
+  await isHome(page, 'Sam Hartley')
+  await sql(page, `insert into uploadqueue (holdinqueue) values ('true')`)
+  await backToSignIn(page)
+  await press(page, 'una.pell')
+  await page.getByText(`User 'sam.hartley' has data pending upload on this device.`).waitFor()
+  await page.click('#button_ok')
+  await press(page, 'SAM.Hartley')
+  await page.getByText('Do you wish to refresh vehicle data?').waitFor()
+})
