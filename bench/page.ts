@@ -65,10 +65,8 @@ async function bare(tables: Partial<Record<TableName, number[]>>) {
 const against = ({ took, longestTask }: Download, alone: number) =>
   `${(took / alone).toFixed(2)} (${ms(took)} / ${ms(alone)}), longest task ${longestTask}`
 
-async function downloadVehicles() {
-  const axles = await UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' })
-  await UpdateCache_VehicleAxleData(axles, false)
-}
+const downloadVehicles = () =>
+  UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' }, (axles, tx) => UpdateCache_VehicleAxleData(axles, false, tx))
 
 async function downloadCatalogue() {
   await UpdateCache_TyreSizeData(0, false)

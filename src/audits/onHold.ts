@@ -22,7 +22,7 @@ async function store({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRe
     await SaveJobDetailsLocally(await LoadJobDetails(jobId))
     await UpdateVehicleLocations(InspectionLocationId, vehicleId)
   } catch (error) {
-    if (!(error instanceof Reported)) throw error
+    if (!(error instanceof Reported) || (error instanceof CallFailed && error.timedOut)) throw error
     if (!(error instanceof CallFailed)) return
     await CreateLogEntry({
       file: 'index',
@@ -35,7 +35,7 @@ async function store({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRe
   }
 }
 
-/** Brings the fitter's paused audits and their inspections onto the device. One that can't be had is left out. */
+/** Brings the fitter's paused audits and their inspections onto the device. One that the server can't give is left out. */
 export async function CacheFleetAuditsOnHold() {
   if (!((await GetAllFleetAuditJobs_Count()) > 0)) return
   progress.value = 'Downloading Fleet Audits On Hold...'

@@ -89,7 +89,8 @@ test('a job that is held stays the fitter\'s own, and a second store waits for t
     SaveJobDetailsLocally(job).then(() => (first = true)),
     SaveJobDetailsLocally({ ...job, location: 'Elsewhere' }).then(() => expect(first).toBe(true)),
   ])
-  expect((await asked()).map(({ path }) => path.endsWith(vehiclePath))).toEqual([true])
+  // The second gets the vehicle that the first could not have.
+  expect((await asked()).filter(({ path }) => path.endsWith(vehiclePath))).toHaveLength(2)
   expect(await rows('select location <> ? from jobs', 'Elsewhere')).toEqual([[1]])
   expect(await rows('select count(*) from workitems')).toEqual([[job.workItemList!.length]])
 })

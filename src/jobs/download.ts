@@ -1,10 +1,10 @@
 import type { Insertable } from 'kysely'
 import { alert } from '@/device/prompts'
 import { session } from '@/device/stores'
-import { database, transaction, type Queries } from '@/database/connection'
+import { StatementFailed, transaction, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { Reported, reported, timedFault, type Failure } from '@/database/log'
-import { run } from '@/database/query'
+import { all, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
@@ -168,7 +168,7 @@ async function holdVehicle(vehicleId: number) {
   try {
     await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
   } catch (error) {
-    if (!(error instanceof Reported)) throw error
+    if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error
     if (await GetVehicleDetailsById(vehicleId)) return
     void alert('The vehicle associated with this job does not exist, please contact the issuer of the job.')
   }
@@ -180,18 +180,26 @@ const storing = new Map<number, Promise<void>>()
 export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void> {
   while (storing.has(job.jobId)) await storing.get(job.jobId)!.catch(() => {})
   const store = async () => {
-    const withVehicle = job.jobTypeId !== JobType.SupplyOnly && job.jobTypeId !== JobType.FleetAudit
-    if ((await storeJob(job)) && withVehicle) await holdVehicle(job.vehicleId)
+    const isNew = await storeJob(job)
+    if (job.jobTypeId === JobType.SupplyOnly || job.jobTypeId === JobType.FleetAudit) return
+    // An earlier store can have ended before the vehicle came.
+    if (isNew || !(await GetVehicleDetailsById(job.vehicleId))) await holdVehicle(job.vehicleId)
   }
   const stored = store().finally(() => storing.delete(job.jobId))
   storing.set(job.jobId, stored)
   await stored
 }
 
+/** Can be repeated: photos that the job has are left out. */
 export async function SaveJobPhotosLocally(jobId: string): Promise<void> {
   const location = 'SaveJobPhotosLocally'
   const photos = await LoadJobPhotos_ForJobId(jobId)
   if (!photos.length) return
   const rows = built(() => photos.map(photo => photoRow(jobId, photo)), location)
-  await run(database.insertInto('photos').values(rows), unsaved(location, 'Failed to save photos to local cache'))
+  const failure = unsaved(location, 'Failed to save photos to local cache')
+  await transaction(async tx => {
+    const held = await all(tx.selectFrom('photos').select('apiid').where('jobid', '=', jobId), failure)
+    const missing = rows.filter(({ apiid }) => !held.some(photo => photo.apiid === apiid))
+    if (missing.length) await run(tx.insertInto('photos').values(missing), failure)
+  })
 }

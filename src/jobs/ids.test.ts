@@ -79,10 +79,12 @@ test('the server\'s id of a vehicle stands wherever the temporary one stood', as
 })
 
 test.each([
-  ['its own axles', 'axle_drive', ['axle_drive']],
-  ['none', null, [null]],
-])('a vehicle that came from the server meanwhile, with %s, takes the place of the temporary one', async (_, axle, axles) => {
+  ['its own axles', 'axle_drive', false, ['axle_drive']],
+  ['none', null, false, [null]],
+  ['axles that the fitter has changed', 'axle_drive', true, [null]],
+])('a vehicle that came from the server meanwhile, with %s, takes the place of the temporary one', async (_, axle, changed, axles) => {
   await fill()
+  if (!changed) await rows('delete from queue_axleconfigs')
   await rows(`insert into cache_vehicledata (id, make) values ('10900', 'Own')`)
   if (axle) await rows(`insert into cache_vehicleaxledata (vehicleid, axleType) values ('10900', ?)`, axle)
   await ids.UpdateVehicleId_All('T1', '10900')

@@ -113,12 +113,18 @@ function tell(description: string, ...details: string[]) {
   void CreateLogEntry({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: told, code: 0, isError: false })
 }
 
-/** The server's vehicle is here already: it keeps its own axles. */
+/** The server's vehicle is here already: it keeps its own axles, unless the fitter's are on their way to the server. */
 async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries) {
   tell('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
+  const changed = await one(tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', oldId), notVehicle)
+  const [kept, dropped] = changed ? [oldId, newId] : [newId, oldId]
+  const axles = await one(tx.selectFrom('cache_vehicleaxledata').select('id').where('vehicleid', '=', kept), notVehicle)
+  if (axles) await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', dropped), notVehicle)
+  if (changed) {
+    const own = tx.selectFrom('cache_vehicledata').select('osvaxleconfig').where('id', '=', oldId)
+    await run(tx.updateTable('cache_vehicledata').set({ osvaxleconfig: own }).where('id', '=', newId), notVehicle)
+  }
   await run(tx.deleteFrom('cache_vehicledata').where('id', '=', oldId), notVehicle)
-  const own = tx.selectFrom('cache_vehicleaxledata as own').select('own.id').where('own.vehicleid', '=', newId)
-  await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', oldId).where(axle => axle.exists(own)), notVehicle)
 }
 
 export async function UpdateVehicleId_All(oldId: string, newId: string, on: Queries = database) {

@@ -92,6 +92,12 @@ test.each([
   expect(await stored('position, comment')).toEqual([...moved, ['', 'A1'], ['A1', 'Wheel A1']])
 })
 
+test('work that has lost its wheel does not take the photos of other such work with it', async () => {
+  await rows(`insert into photos (jobid, position) values ('7', 'UNASSIGNED')`)
+  await photos.movePhotos('7', [{ from: 'UNASSIGNED', to: null }], true)
+  expect(await stored('position')).toEqual([['UNASSIGNED']])
+})
+
 test('photos that can not all be moved stay where they are', async () => {
   const before = await wheels()
   await rows(`create trigger refuse before update on photos when old.comment = 'Beside A1' begin select raise(abort, 'no'); end`)

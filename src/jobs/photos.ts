@@ -117,8 +117,10 @@ const unmoved = (jobId: string, { from, to }: PhotoMove) => to === null
  * of all photos at a new position then name that one. Photos of the job as a whole stay.
  */
 export async function movePhotos(jobId: string, moves: readonly PhotoMove[], inComments: boolean, on: Queries = database) {
-  // Where work of one position goes to several places, nobody knows whose photos are whose: they stay.
-  const sure = moves.filter(({ from, to }) => from && from !== to && moves.every(other => other.from !== from || other.to === to))
+  // Where work of one position goes to several places, nobody knows whose photos are whose: they stay. So do those of work
+  // that has lost its wheel: other such work may have stood there before.
+  const sure = moves.filter(({ from, to }) =>
+    from && from !== to && !(from === 'UNASSIGNED' && to === null) && moves.every(other => other.from !== from || other.to === to))
   if (!sure.length) return
   await transaction(async tx => {
     const photos = await all(tx.selectFrom('photos').select(['id', 'position', 'comment']).where('jobid', '=', jobId).orderBy('id'),

@@ -1,4 +1,4 @@
-import type { UpdateObject } from 'kysely'
+import { sql, type UpdateObject } from 'kysely'
 import { alert } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
@@ -51,10 +51,10 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
   const closed = { lastmodifieddate: Date.now(), synced: 'false' } as const
   try {
     await transaction(async tx => {
-      await change(jobId, isComplete
+      const job = tx.updateTable('jobs').where('id', '=', jobId).returning('id').set(isComplete
         ? { ...closed, status: JobStatus.Completed }
-        : { ...closed, status: JobStatus.Paused, VersionNumOnPause: device.get('app_version') },
-      updated('UpdateJobLocalCopy', 'job details'), tx)
+        : { ...closed, status: JobStatus.Paused, VersionNumOnPause: device.get('app_version') })
+      if (!(await one(job, updated('UpdateJobLocalCopy', 'job details')))) throw new Reported(`The device holds no job ${jobId}`)
       if (isComplete && usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, undefined, tx)
     }, on)
   } catch (error) {
@@ -64,10 +64,15 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
   }
 }
 
-/** The server has the job. A paused one stays paused. */
-export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: number, synced: boolean, on: Queries = database) =>
+/**
+ * The server has the job as it was when it was last modified then. What has been paused or completed since has yet to be sent.
+ * A paused job stays paused.
+ */
+export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: number, lastModified: number | null, on: Queries = database) =>
   change(jobId, {
-    synced: flagOf(synced), sentdate: Date.now(), ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
+    synced: sql`iif(lastmodifieddate is ${lastModified}, 'true', synced)`,
+    sentdate: Date.now(),
+    ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
   }, updated('UpdateLocalJobDetails_PostSend', 'job details'), on)
 
 export async function CheckJobIndividualInspection(jobId: string, on: Queries = database): Promise<boolean> {

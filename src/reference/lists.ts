@@ -86,8 +86,9 @@ export const datedWriter =
     if (!rows.length) return
     const inserts = insertRows('insert or replace', table, columns, rows)
     await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table)] : []), ...inserts], { label, total: records.length })
-    await UpdateCache_UpdateLastUpdatedDate(asked, table)
     for (const index of indexes) await index()
+    // Last: without it all of this is done again.
+    await UpdateCache_UpdateLastUpdatedDate(asked, table)
   }
 
 interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
@@ -101,12 +102,12 @@ interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
 /** Replaces the whole table, in the order of the records; a failure leaves it as it was. */
 export const wholeWriter =
   <Name extends TableName, Record>({ table, columns, row, location, undeleted, verb }: WholeList<Name, Record>) =>
-  (records: readonly Record[]) =>
+  (records: readonly Record[], on: Queries = database) =>
     transaction(async tx => {
       const inserts = insertRows(verb ?? 'insert', table, columns, rowsInPlace(records, row, location))
       if (undeleted) await storeRows([clearTable(table)], { location, description: undeleted, code: 201 }, tx)
       await SqliteBatchTransaction(undeleted ? inserts : [clearTable(table), ...inserts], tx)
-    })
+    }, on)
 
 /** Writes rows over the stored ones, all or none. */
 export const storeRows = (statements: readonly CompiledQuery[], failure: Failure, on: Queries = database) =>

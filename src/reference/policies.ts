@@ -1,5 +1,5 @@
 import { insertRows } from '@/database/batches'
-import { database, type Queries } from '@/database/connection'
+import { database, transaction, type Queries } from '@/database/connection'
 import {
   UpdateCache_GetLastDeletedDate, UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, UpdateCache_UpdateLastUpdatedDate,
 } from '@/database/dating'
@@ -12,6 +12,7 @@ import {
 } from '@/server/pulls'
 import type { Policy, PolicyFleetLink } from '@/server/records'
 import { asSent, deleteRows, id, orNull, rowsOf, storeRows, wordsOr } from './lists'
+import { DeleteAllFromCacheTable_ForTableName } from './maintenance'
 
 const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
 
@@ -41,12 +42,12 @@ export const DeleteRemovedPolicyDetails = (policies: readonly Pick<Policy, 'Poli
     location: 'DeleteRemovedPolicyDetails', description: 'Failed to delete old policy details', code: 205,
   })
 
-export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[]) {
+export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[], on: Queries = database) {
   const location = 'UpdatePolicyFleetLinks'
   const rows = rowsOf(links, ({ PolicyMapId, PolicyId, FleetId }) => [id(PolicyMapId), id(PolicyId), id(FleetId)], location)
   await storeRows(insertRows('insert or replace', 'cache_policyfleetlinks', ['id', 'policyId', 'fleetId'], rows), {
     location, description: 'Failed to update policy fleet link data', code: 205,
-  })
+  }, on)
 }
 
 export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
@@ -88,18 +89,23 @@ export async function Update_PolicyDetails() {
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
 }
 
-async function linksSince(since: number) {
+/** All links, in place of what an earlier attempt has stored; none that was withdrawn before is asked for later. */
+export async function PolicyFleetLinksInitialInstall() {
   const asked = Date.now()
-  await UpdatePolicyFleetLinks(await CacheDataPull_PolicyFleetLinks(since))
-  await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policyfleetlinks')
-  return asked
+  const links = await CacheDataPull_PolicyFleetLinks(0)
+  await transaction(async tx => {
+    await DeleteAllFromCacheTable_ForTableName(true, 'cache_policyfleetlinks', tx)
+    await UpdatePolicyFleetLinks(links, tx)
+    await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policyfleetlinks', tx)
+    await UpdateCache_UpdateLastDeletedDate(asked, 'cache_policyfleetlinks', tx)
+  })
 }
 
-/** All links; none that was withdrawn before is asked for later. */
-export const PolicyFleetLinksInitialInstall = async () =>
-  UpdateCache_UpdateLastDeletedDate(await linksSince(0), 'cache_policyfleetlinks')
-
-export const Update_PolicyFleetLinks = async () => linksSince(await UpdateCache_GetLastUpdatedDate('cache_policyfleetlinks'))
+export async function Update_PolicyFleetLinks() {
+  const asked = Date.now()
+  await UpdatePolicyFleetLinks(await CacheDataPull_PolicyFleetLinks(await UpdateCache_GetLastUpdatedDate('cache_policyfleetlinks')))
+  await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policyfleetlinks')
+}
 
 export async function RemoveDeactivatedPolicyFleetLinks() {
   const asked = Date.now()

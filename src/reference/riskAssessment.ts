@@ -1,10 +1,11 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { all, one, run } from '@/database/query'
 import { flagOf } from '@/database/text'
+import { GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions } from '@/server/pulls'
 import type { RiskAssessmentQuestion, RiskAssessmentQuestionJobType } from '@/server/records'
 import { id, wholeWriter, words, wordsOr } from './lists'
 
-export const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
+const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
   location: 'CacheRiskAssessmentQuestionJobTypes',
   undeleted: 'Unable to delete risk assessment question job types',
   table: 'cache_riskassessmentquestionjobtypes',
@@ -22,6 +23,16 @@ export const CacheRiskAssessmentQuestions = wholeWriter({
     flagOf(question.IsYesValid), flagOf(question.IsNoValid), flagOf(question.IsMandatory),
   ],
 })
+
+/** Both lists or neither: questions without their job types would let work start without the form. */
+export async function DownloadRiskAssessmentQuestions() {
+  const questions = await GetRiskAssessmentQuestions()
+  const jobTypes = await GetRiskAssessmentQuestionJobTypes()
+  await transaction(async tx => {
+    await CacheRiskAssessmentQuestions(questions, tx)
+    await CacheRiskAssessmentQuestionJobTypes(jobTypes, tx)
+  })
+}
 
 const failure = (location: string, description: string) => ({ location, description, code: 201 })
 

@@ -28,6 +28,12 @@ export function chunkOf<Row>(answer: Row[] | null): Row[] {
   return answer
 }
 
+/** No value is no answer. */
+export function recordOf<Row>(answer: Row | null): Row {
+  if (answer === null || answer === undefined) throw new Error('No record')
+  return answer
+}
+
 export function numberOf(answer: unknown): number {
   const read = Number(answer)
   if (Number.isNaN(read)) throw new Error('No number')

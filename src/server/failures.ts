@@ -20,6 +20,9 @@ export class CallFailed extends Reported {
   get status() {
     return this.request.status
   }
+  get timedOut() {
+    return this.request.kind === 'timeout'
+  }
 }
 
 /** The server no longer knows the session: the sign-in screen is open, and nothing of the caller's chain goes on. */

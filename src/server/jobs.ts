@@ -2,7 +2,7 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { CreateLogEntry } from '@/database/log'
 import { CheckConnectionToServer } from './connection'
-import { endpoint, listOf } from './endpoint'
+import { endpoint, listOf, recordOf } from './endpoint'
 import { CallFailed } from './failures'
 import type { Field, Fields } from './transport'
 
@@ -81,7 +81,7 @@ const running = (jobs: JobListRecord[]) => jobs.filter(({ jobTypeId }) => jobTyp
 export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
   '/TabletAPI/GetJobDetails_ForJobId',
   ['apicommon', 'TabletAPI/GetJobDetails_ForJobId'],
-  { fields: jobId => ({ jobId }) },
+  { fields: jobId => ({ jobId }), take: recordOf<ServerJobRecord> },
 )
 
 export const LoadJobPhotos_ForJobId = endpoint<ServerPhotoRecord[], [jobId: Field]>(

@@ -1,6 +1,6 @@
 import { session } from '@/device/stores'
 import { wholeNumber } from '@/database/text'
-import { chunkOf, endpoint, listOf, numberOf } from './endpoint'
+import { chunkOf, endpoint, listOf, numberOf, recordOf } from './endpoint'
 import type * as records from './records'
 import { ask, type Call } from './transport'
 
@@ -44,7 +44,9 @@ export const CacheDataPull_Fleets = listSince<records.Fleet>('/KorvelFleetAPI/Lo
 export const GetDeactivatedFleets = listSince<number>('/TabletAPI/LoadDeactiveFleets', 'GetActiveAndDeactivatedFleets')
 export const CacheDataPull_AccessibleLocations = list<records.FleetLocation>('/KorvelAPI/GetAllAccessibleFleetLocations', 'KorvelAPI/GetAllAccessibleFleetLocations')
 export const CacheDataPull_GetCompanyLocations = list<unknown>('/KorvelAPI/GetAllAccessibleCompanyLocations', 'KorvelAPI/GetAllAccessibleCompanyLocations')
-export const CacheDataPull_UsersCompanyDetails = endpoint<records.OwnCompany>('/KorvelAPI/GetMyCompanyDetails', named('CacheDataPull_UsersCompanyDetails'))
+export const CacheDataPull_UsersCompanyDetails = endpoint<records.OwnCompany>('/KorvelAPI/GetMyCompanyDetails', named('CacheDataPull_UsersCompanyDetails'), {
+  take: recordOf<records.OwnCompany>,
+})
 
 /** Without the user's own company. */
 export const CacheDataPull_AccessibleCompanies = endpoint<records.ConnectedCompany[]>(

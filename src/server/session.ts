@@ -1,5 +1,5 @@
 import type { CompanySettings } from './companySettings'
-import { endpoint } from './endpoint'
+import { endpoint, recordOf } from './endpoint'
 import { CallFailed } from './failures'
 
 /** Gives the session's token. A refusal rejects with its status and text, and the screen stays. */
@@ -23,7 +23,9 @@ export const LoadUserDetails = endpoint<{ FirstName: string; LastName: string; C
   ['index', 'LoadUserDetails'],
 )
 
-export const GetCompanySettings = endpoint<CompanySettings | null>('/TabletAPI/GetCompanySettings', ['apicommon', 'GetCompanySettings'])
+export const GetCompanySettings = endpoint<CompanySettings>('/TabletAPI/GetCompanySettings', ['apicommon', 'GetCompanySettings'], {
+  take: recordOf<CompanySettings>,
+})
 
 const updatePassword = endpoint<unknown, [token: string, oldPassword: string, newPassword: string, newPasswordConfirmation: string]>(
   '/TabletAPI/UpdateUserPassword',

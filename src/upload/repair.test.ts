@@ -38,6 +38,12 @@ test('a job that is being completed is not missing, nor one that was queued sinc
   expect(await queued()).toHaveLength(1)
 
   await rows('delete from uploadqueue')
+  await duringCompletion('D_1', async () => {
+    await rows(`update jobs set batchnumber = 'D_1'`)
+    await repair()
+  })
+  expect(await queued()).toEqual([])
+
   await expect(duringCompletion('7', () => Promise.reject(new Error('no')))).rejects.toThrow('no')
   await repair()
   expect(await queued()).toHaveLength(1)

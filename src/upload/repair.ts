@@ -31,13 +31,13 @@ const GetQueueJobByJobId = (jobId: string, on: Queries) =>
   one(on.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId),
     { location: 'GetQueueJobByJobId', description: `Unable to get queue_jobs record for job ID ${jobId}`, code: 201 })
 
-/** The fitter may have completed or paused the job since it was listed. */
-async function isMissing(jobId: string, tx: Queries): Promise<boolean> {
-  const unqueued = await one(tx.selectFrom('jobs').select('id').where('id', '=', jobId).where('status', '=', JobStatus.Completed)
+/** The fitter may have completed or paused the job since it was listed, and the job may have had its server id since. */
+async function isMissing(jobId: string, on: Queries): Promise<boolean> {
+  const unqueued = await one(on.selectFrom('jobs').select('batchnumber').where('id', '=', jobId).where('status', '=', JobStatus.Completed)
     .where(job => job.not(job.exists(
       job.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', 'in', ['complete', 'pause']),
     ))), unread(JobStatus.Completed))
-  return unqueued !== null && !completing.has(jobId)
+  return unqueued !== null && !completing.has(jobId) && !completing.has(unqueued.batchnumber ?? '')
 }
 
 async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
@@ -56,7 +56,8 @@ async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
 
 /** Queues completed jobs again whose queue items were lost. */
 export async function MissingUploadQueueJobHandler(jobIds: readonly string[]) {
-  const missing = jobIds.filter(jobId => !completing.has(jobId))
+  const missing: string[] = []
+  for (const jobId of jobIds) if (await isMissing(jobId, database)) missing.push(jobId)
   if (!missing.length) return
   tell('MissingUploadQueueJobHandler', `Upload queue record missing for ${missing.length} job(s)`, missing.map(id => ({ id })))
   await ProcessMissingUploadQueueJobs(missing)

@@ -15,7 +15,9 @@ const vehicle = (VehicleId: number, more = {}) => ({
 })
 const download = async (...vehicles: unknown[]) => {
   await answers(path, vehicles, [])
-  return cache.UpdateCache_VehicleData(texts)
+  let found: ParsedAxle[] = []
+  await cache.UpdateCache_VehicleData(texts, async axles => void (found = axles))
+  return found
 }
 const ids = async () => (await rows('select id from cache_vehicledata order by id')).flat()
 const axles = () => rows('select vehicleid, axleOrder, axleType, numWheels from cache_vehicleaxledata order by vehicleid, id')
@@ -41,7 +43,7 @@ test('a download replaces the vehicles, dates them and gives their axles', async
 test('all of a long list is written, and told as it goes', async () => {
   const seen: string[] = []
   const stop = watch(progress, text => seen.push(text), { flush: 'sync' })
-  await cache.UpdateCache_VehicleData(texts)
+  await cache.UpdateCache_VehicleData(texts, async () => {})
   stop()
   expect(await ids()).toHaveLength(1600)
   expect(seen).toEqual(['Count 1600', 'Downloaded', 'Processing 1600', ...[0, 499, 998].map(count => `Processing ${count}/1600`)])
@@ -74,7 +76,7 @@ test.each([
   await rows(`insert into cache_vehicledata (id) values ('7')`)
   await answers(path, [])
   await control('answers', { path, ...answer })
-  await expect(cache.UpdateCache_VehicleData(texts)).rejects.toThrow(failure)
+  await expect(cache.UpdateCache_VehicleData(texts, async () => {})).rejects.toThrow(failure)
   expect(await ids()).toEqual(['7'])
   expect(await dated()).toEqual([])
 })
@@ -109,6 +111,24 @@ test.each([['insert', 'Batch transaction query failed', 201], ['delete', 'Failed
     expect(await axles()).toHaveLength(3)
     expect((await log()).map(entry => entry.slice(1))).toEqual([[description, code]])
   })
+
+test('axles changed here hold until the server has heard of them, and vehicles never come without theirs', async () => {
+  await rows(`insert into cache_vehicledata (id, make, osvaxleconfig) values ('1', 'Old', '2S;2D;2D;')`)
+  await rows(old)
+  await rows(`insert into queue_axleconfigs (vehicleid) values ('1')`)
+  await answers(path, [vehicle(1), vehicle(2)], [], [vehicle(3)], [])
+  const storeAxles: Parameters<typeof cache.UpdateCache_VehicleData>[1] = async (found, tx) => {
+    await cache.SignInRefreshAxleData(tx)
+    await cache.UpdateCache_VehicleAxleData(found, false, tx)
+  }
+  await cache.UpdateCache_VehicleData(texts, storeAxles)
+  await cache.UpdateCache_VehicleAxleData([axle(1), axle(2)], true)
+  expect(await rows('select id, make, osvaxleconfig from cache_vehicledata order by id')).toEqual([['1', 'Strand', '2S;2D;2D;'], ['2', 'Strand', '2S;4D;']])
+  expect((await axles()).map(([id]) => id)).toEqual(['1', '1', '2'])
+  await rows(`create trigger fault before insert on cache_vehicleaxledata begin select raise(abort, 'fault'); end`)
+  await expect(cache.UpdateCache_VehicleData(texts, storeAxles)).rejects.toThrow()
+  expect(await ids()).toEqual(['1', '2'])
+})
 
 test('at sign-in the axles of jobs stay', async () => {
   await rows(old)

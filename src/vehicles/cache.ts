@@ -9,7 +9,7 @@ import { all, one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf } from '@/database/text'
 import { id, rowsOf, storeRows, words, wordsOr } from '@/reference/lists'
-import { CreateIndex_VehicleVRM, DeleteAllFromCacheTable_ForTableName, GetNumberOfItemsCached_Axles } from '@/reference/maintenance'
+import { CreateIndex_VehicleVRM } from '@/reference/maintenance'
 import { CacheChunkDataPull_Vehicles, type VehicleChunkRecord } from '@/server/vehicles'
 import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
 
@@ -38,6 +38,14 @@ export async function CheckJobsForVehicleId(on: Queries = database): Promise<Job
   return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
 }
 
+/** The vehicles whose axles were changed here: until the server has heard of it, the fitter's own hold. */
+export async function GetVehicleIdsWithOwnAxles(on: Queries = database): Promise<Set<unknown>> {
+  const changes = on.selectFrom('queue_axleconfigs').innerJoin('cache_vehicledata', 'cache_vehicledata.id', 'vehicleid')
+  const vehicles = await all(changes.select('vehicleid'),
+    { location: 'GetVehicleIdsWithOwnAxles', description: 'Failed to get axle changes', code: 203 })
+  return new Set(vehicles.map(({ vehicleid }) => vehicleid))
+}
+
 /** Adds the vehicles' axles to the list. */
 export function InitialCacheAxleData(vehicles: readonly VehicleChunkRecord[], axleList: ParsedAxle[]) {
   for (const vehicle of vehicles) {
@@ -64,8 +72,9 @@ const rowOf = (vehicle: VehicleChunkRecord) => [
 const insertVehicles = inserter('insert', 'cache_vehicledata', columns)
 
 /** Made as they are needed, so that the page is never held up. */
-function* replacement(vehicles: readonly VehicleChunkRecord[], kept: Set<unknown>, axles: ParsedAxle[]): Generator<CompiledQuery> {
-  yield sql`delete from cache_vehicledata where id not in (select value from json_each(${JSON.stringify([...kept])}))`.compile(database)
+function* replacement(vehicles: readonly VehicleChunkRecord[], kept: Set<unknown>, ownAxles: Set<unknown>, axles: ParsedAxle[]): Generator<CompiledQuery> {
+  const listed = (ids: Set<unknown>) => sql`(select value from json_each(${JSON.stringify([...ids])}))`
+  yield sql`delete from cache_vehicledata where id not in ${listed(kept)}`.compile(database)
   const updates = []
   let read = 0
   for (const group of inGroups(vehicles)) {
@@ -78,9 +87,9 @@ function* replacement(vehicles: readonly VehicleChunkRecord[], kept: Set<unknown
   }
   if (!read) throw new Reported('No vehicle could be read')
   if (updates.length) {
-    yield sql`update cache_vehicledata set make = value->>1, fleetid = value->>2, companyid = value->>3, osvaxleconfig = value->>4,
-      istrailer = value->>5, lastinspected = value->>6
-      from json_each(${JSON.stringify(updates)}) where cache_vehicledata.id = value->>0`.compile(database)
+    yield sql`update cache_vehicledata set make = value->>1, fleetid = value->>2, companyid = value->>3,
+      osvaxleconfig = iif(cache_vehicledata.id in ${listed(ownAxles)}, osvaxleconfig, value->>4), istrailer = value->>5, lastinspected = value->>6
+      from json_each(${JSON.stringify(updates)}) as vehicle where cache_vehicledata.id = vehicle.value->>0`.compile(database)
   }
 }
 
@@ -91,21 +100,26 @@ interface ProgressTexts {
   processing: string
 }
 
-/** Replaces the vehicles by the server's, but for those that jobs here still need, and gives the axles of all that came. */
-export async function UpdateCache_VehicleData(texts: ProgressTexts): Promise<ParsedAxle[]> {
+/**
+ * Replaces the vehicles by the server's, but for those that are still needed here. The axles of all that came are stored in the
+ * same transaction.
+ */
+export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: (axles: ParsedAxle[], tx: Queries) => Promise<void>) {
   const vehicles = await CacheChunkDataPull_Vehicles(texts.count)
   if (!vehicles.length) throw new Reported('The server sent no vehicles')
   progress.value = texts.downloaded
   const axles: ParsedAxle[] = []
   await transaction(async tx => {
-    const kept = new Set((await CheckJobsForVehicleId(tx)).flatMap(({ vehicleInfo }) => vehicleInfo?.id ?? []))
+    const ownAxles = await GetVehicleIdsWithOwnAxles(tx)
+    const ofJobs = (await CheckJobsForVehicleId(tx)).flatMap(({ vehicleInfo }) => vehicleInfo?.id ?? [])
+    const statements = replacement(vehicles, new Set([...ofJobs, ...ownAxles]), ownAxles, axles)
     const total = vehicles.length
     progress.value = `${texts.processing}${total}`
-    await SqliteNewBatchTransaction(replacement(vehicles, kept, axles), { label: texts.processing, total, rowless: 2 }, tx)
+    await SqliteNewBatchTransaction(statements, { label: texts.processing, total, rowless: 2 }, tx)
+    await storeAxles(axles, tx)
+    await CreateIndex_VehicleVRM(tx)
     await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicledata', tx)
   })
-  await CreateIndex_VehicleVRM()
-  return axles
 }
 
 const insertAxles = inserter('insert', 'cache_vehicleaxledata', ['vehicleid', 'axleOrder', 'axleType', 'numWheels'])
@@ -117,28 +131,31 @@ function* axleInserts(axles: readonly ParsedAxle[]) {
   }
 }
 
-/** Replaces the axles of the vehicles in the list; a complete refresh removes those of all others too. */
+/**
+ * Replaces the axles of the vehicles in the list; a complete refresh removes those of all others too. Axles that were changed
+ * here stay.
+ */
 export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], completeRefresh: boolean, on: Queries = database) =>
   transaction(async tx => {
-    await DeleteAllFromCacheTable_ForTableName(completeRefresh, 'cache_vehicleaxledata', tx)
+    const own = await GetVehicleIdsWithOwnAxles(tx)
+    const others = own.size ? axles.filter(({ vehicleId }) => !own.has(String(vehicleId))) : axles
+    const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
+    const [not, listed] = completeRefresh ? [sql`not`, [...own]] : [sql``, ids]
+    await run(tx.deleteFrom('cache_vehicleaxledata')
+      .where(sql<boolean>`vehicleid ${not} in (select cast(value as text) from json_each(${JSON.stringify(listed)}))`), {
+      location: 'UpdateCache_VehicleAxleData', description: 'Failed to delete existing axles in cache', code: 204,
+    })
     if (!axles.length) return
-    if (await GetNumberOfItemsCached_Axles(tx)) {
-      const ids = JSON.stringify(axles.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1]))
-      const listed = sql<boolean>`vehicleid in (select cast(value as text) from json_each(${ids}))`
-      await run(tx.deleteFrom('cache_vehicleaxledata').where(listed), {
-        location: 'UpdateCache_VehicleAxleData', description: 'Failed to delete existing axles in cache', code: 204,
-      })
-    }
-    await SqliteBatchTransaction(axleInserts(axles), tx)
+    await SqliteBatchTransaction(axleInserts(others), tx)
     await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)
   }, on)
 
-/** Removes the axles of all vehicles that no job here has. */
+/** Removes the axles of all vehicles that no job here has, but for those that were changed here. */
 export const SignInRefreshAxleData = (on: Queries = database) =>
-  run(on.deleteFrom('cache_vehicleaxledata')
-    .where(sql<boolean>`vehicleid not in (select cast(vehicleid as text) from jobs where vehicleid is not null)`), {
-    location: 'SignInRefreshAxleData', description: 'Failed to delete axle data', code: 205,
-  })
+  run(on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
+    select cast(vehicleid as text) from jobs where vehicleid is not null
+    union select vehicleid from queue_axleconfigs where vehicleid is not null
+  )`), { location: 'SignInRefreshAxleData', description: 'Failed to delete axle data', code: 205 })
 
 interface NewVehicle {
   /** The temporary one, under which it waits to be made on the server. */

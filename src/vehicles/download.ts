@@ -6,6 +6,7 @@ import { encodeText, flagOf } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
 import { CallFailed } from '@/server/failures'
 import { pullVehicle } from '@/server/vehicles'
+import { GetVehicleIdsWithOwnAxles } from './cache'
 
 const encoded = (text: string | null) => encodeText(text ?? '')
 
@@ -27,7 +28,6 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
     istrailer: flagOf(record.isTrailer),
     locationid: record.locationId,
     lastinspected: encoded(record.lastInspected),
-    osvaxleconfig: record.OsvAxleConfig ?? '',
     // Not every answer names the company; the row then keeps its own.
     ...(record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }),
   }
@@ -35,8 +35,10 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
     vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres,
   }))
   await transaction(async tx => {
-    await run(tx.insertInto('cache_vehicledata').values({ id, ...vehicle }).onConflict(row => row.column('id').doUpdateSet(vehicle)), failure)
-    if (!axles.length) return
+    const hasOwnAxles = (await GetVehicleIdsWithOwnAxles(tx)).has(id)
+    const row = hasOwnAxles ? vehicle : { ...vehicle, osvaxleconfig: record.OsvAxleConfig ?? '' }
+    await run(tx.insertInto('cache_vehicledata').values({ id, ...row }).onConflict(held => held.column('id').doUpdateSet(row)), failure)
+    if (!axles.length || hasOwnAxles) return
     await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failure)
     await run(tx.insertInto('cache_vehicleaxledata').values(axles), failure)
   })

@@ -1,7 +1,6 @@
 import { Reported } from '@/database/log'
 import { progress } from '@/database/progress'
 import { UpdateTabletDetailValue_ForDetailsName, UpdateTabletSyncedStatus } from '@/database/settings'
-import { isOver } from '@/components/screen'
 import { GetCountOfUnsyncedJobs } from '@/jobs/counts'
 import type { CompanySettings } from '@/server/companySettings'
 import { CallFailed } from '@/server/failures'
@@ -16,6 +15,9 @@ async function take(step: Step, download: Download) {
   await step.work(download)
 }
 
+/** A server that answers nothing any more would keep the person waiting at each list. */
+const isSilence = (error: unknown) => error instanceof CallFailed && error.timedOut
+
 /** The first step that fails ends it, with a word to the person. What was stored before stays. */
 async function CacheData(order: readonly StepName[], download: Download) {
   const { kind, visit } = download
@@ -24,13 +26,11 @@ async function CacheData(order: readonly StepName[], download: Download) {
     try {
       await take(step, download)
     } catch (error) {
-      if (isOver(error)) throw error
-      if (step.optional) goOn(error)
-      else {
-        await visit.alert(visit.texts.warning_failedtocachedata)
-        if (step.failed) await visit.alert(step.failed)
-        throw new Reported(`${name} failed`, kind === 'accepted', error)
-      }
+      goOn(error)
+      if (step.optional && !isSilence(error)) continue
+      await visit.alert(visit.texts.warning_failedtocachedata)
+      if (step.failed) await visit.alert(step.failed)
+      throw new Reported(`${name} failed`, kind === 'accepted', error)
     }
   }
 }
@@ -46,14 +46,17 @@ export async function firstDownload(settings: CompanySettings, visit: Visit) {
   await recordSyncedStatus()
 }
 
-/** Passes over what fails. A server that has fallen silent would keep the person waiting at each list: it is left in peace. */
+/** Passes over what fails, until the server has been silent twice running. Resolves to whether it still answers. */
 async function refreshLists(download: Download): Promise<boolean> {
+  let silences = 0
   for (const name of refreshOrder) {
     try {
       await take(steps[name], download)
+      silences = 0
     } catch (error) {
       goOn(error)
-      if (error instanceof CallFailed && error.request.kind === 'timeout') return false
+      silences = isSilence(error) ? silences + 1 : 0
+      if (silences === 2) return false
     }
   }
   return true

@@ -35,8 +35,7 @@ async function GetUserDetails() {
   session.set('usercompanyid', String(user.CompanyId))
 }
 
-function keepSettings(settings: CompanySettings | null): asserts settings {
-  if (!settings) throw new Reported('The company has no settings')
+function keepSettings(settings: CompanySettings) {
   session.set('KorvelCompanySettings', JSON.stringify(settings))
   const { ShowQuestions_Start, ShowQuestions_End, DefaultVehicleTypeId = 0 } = settings
   device.set('show_vehiclecheck_start', flagOf(ShowQuestions_Start))

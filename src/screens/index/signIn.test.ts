@@ -195,13 +195,16 @@ test('a server that falls silent does not keep the person waiting at each list',
   await signIn()
   await asked()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  await control('answers', { path: '/KorvelAPI/GetExtensionTypes', delay: 10_000_000 })
+  const silent = ['/TabletAPI/CacheKorvelQuestions', '/TabletAPI/GetRejectionTypes', '/KorvelAPI/GetExtensionTypes']
+  for (const path of silent) await control('answers', { path, delay: 10_000_000 })
   const done = signIn()
-  await vi.waitFor(async () => {
-    vi.advanceTimersByTime(1000)
-    expect(await paths()).toContain('/KorvelAPI/GetExtensionTypes')
-  })
-  await vi.advanceTimersByTimeAsync(61_000)
+  for (const path of silent) {
+    await vi.waitFor(async () => {
+      vi.advanceTimersByTime(1000)
+      expect(await paths()).toContain(path)
+    })
+    await vi.advanceTimersByTimeAsync(61_000)
+  }
   await done
   vi.useRealTimers()
   expect(await paths()).toEqual([])

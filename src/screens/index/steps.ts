@@ -1,4 +1,3 @@
-import { transaction } from '@/database/connection'
 import { UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, type DatedTable } from '@/database/dating'
 import { progress } from '@/database/progress'
 import { CacheFleetAuditsOnHold } from '@/audits/onHold'
@@ -11,7 +10,7 @@ import { CacheJobTypes } from '@/reference/jobTypes'
 import { StoreCompanyDetails, StoreLocations } from '@/reference/places'
 import * as policies from '@/reference/policies'
 import { DownloadProductLinks } from '@/reference/products'
-import { CacheRiskAssessmentQuestionJobTypes, CacheRiskAssessmentQuestions } from '@/reference/riskAssessment'
+import { DownloadRiskAssessmentQuestions } from '@/reference/riskAssessment'
 import { GetVehicleCheckQuestions } from '@/reference/vehicleCheck'
 import { StoreStatusUpdateReasons, StoreVehicleTypes } from '@/reference/vehicleTypes'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
@@ -21,7 +20,7 @@ import { UpdateCache_AncillaryStock } from '@/stock/addOnItems'
 import { InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from '@/stock/casings'
 import { SignInRefreshAxleData, UpdateCache_VehicleAxleData, UpdateCache_VehicleData } from '@/vehicles/cache'
 import type { CountName, Counts } from './counts'
-import { goOn, type SignInTexts, type Visit } from './visit'
+import type { SignInTexts, Visit } from './visit'
 
 export interface Download {
   /** The first on the device, the refresh of a later sign-in, or the new data that the person has accepted. */
@@ -60,8 +59,6 @@ const list = <Row>(
 /** Without it work goes on until the next sign-in. */
 const optional = (step: Step): Step => ({ ...step, optional: true })
 
-const assessesRisks = ({ RiskAssessmentEnabled }: CompanySettings) => RiskAssessmentEnabled === true
-
 type Counted = 'fleets' | 'vehicles' | 'tyrebrands' | 'tyrepatterns' | 'tyresizes'
 
 const countedText = (name: Counted, count: number, { kind, visit: { texts } }: Download) => {
@@ -75,31 +72,29 @@ const changed = (
   count: CountName,
   table: DatedTable,
   write: (since: number, completeRefresh: boolean) => Promise<void>,
-  favourites = async () => {},
 ): Step => ({
   runs: ({ counts }) => counts[count] !== 0,
   text: download => countedText(name, download.counts[count], download),
-  async work() {
-    try {
-      await write(await UpdateCache_GetLastUpdatedDate(table), false)
-    } finally {
-      await favourites().catch(goOn)
-    }
-  },
+  work: async () => write(await UpdateCache_GetLastUpdatedDate(table), false),
 })
 
-const downloadVehicles = ({ visit: { texts } }: Download) =>
+/** The company's favourites of a list that has just been brought up to date. */
+const favourites = (count: CountName, work: () => Promise<void>): Step => ({
+  runs: ({ kind, counts }) => kind !== 'accepted' || counts[count] !== 0, work, optional: true,
+})
+
+/** Vehicles and their axles are stored together. */
+const downloadVehicles = ({ visit: { texts } }: Download, storeAxles: Parameters<typeof UpdateCache_VehicleData>[1]) =>
   UpdateCache_VehicleData({
     count: texts.language_vehicledownloadcount, downloaded: texts.language_vehicledatadownloaded, processing: texts.language_processing_vehicledata,
-  })
+  }, storeAxles)
 
 async function refreshVehicles(download: Download) {
   if (!(await download.visit.askToRefreshVehicles())) return
   const count = await pulls.GetCountOfVehicles()
   if (!count) return
   progress.value = countedText('vehicles', count, download)
-  const axles = await downloadVehicles(download)
-  await transaction(async tx => {
+  await downloadVehicles(download, async (axles, tx) => {
     await SignInRefreshAxleData(tx)
     await UpdateCache_VehicleAxleData(axles, false, tx)
   })
@@ -110,22 +105,26 @@ export const steps = {
   Cache_DeleteDeactivatedFleets: {
     runs: ({ counts }) => counts.numberOfDeactivatedFleets !== 0,
     text: ({ kind }) => (kind === 'first' ? null : 'Deleting deactivated fleet data...'),
-    work: ({ kind }) => (kind === 'first' ? UpdateCache_UpdateLastDeletedDate(Date.now(), 'cache_fleetdata') : RemoveDeactivatedFleets()),
+    async work({ kind }) {
+      // A device that has no fleets yet has none to remove.
+      const isNew = kind === 'first' && !(await UpdateCache_GetLastUpdatedDate('cache_fleetdata'))
+      await (isNew ? UpdateCache_UpdateLastDeletedDate(Date.now(), 'cache_fleetdata') : RemoveDeactivatedFleets())
+    },
     optional: true,
   },
   CacheFleetDetails: changed('fleets', 'numberOfNewFleets', 'cache_fleetdata', UpdateCachedFleets),
   CacheVehicleDetails: {
     runs: ({ kind, counts }) => kind === 'first' && counts.numberOfNewVehicles !== 0,
     text: download => countedText('vehicles', download.counts.numberOfNewVehicles, download),
-    work: async download => UpdateCache_VehicleAxleData(await downloadVehicles(download), false),
+    work: download => downloadVehicles(download, (axles, tx) => UpdateCache_VehicleAxleData(axles, false, tx)),
   },
   SignInCacheVehicleData: { work: refreshVehicles },
   sayBrands: says('progress_cachetyrebrands'),
-  CacheTyreBrandData: changed('tyrebrands', 'numberOfNewTyreBrands', 'cache_tyrebranddata', UpdateCache_TyreBrandData, UpdateCache_CommonBrands),
+  CacheTyreBrandData: changed('tyrebrands', 'numberOfNewTyreBrands', 'cache_tyrebranddata', UpdateCache_TyreBrandData),
   CacheTyrePatternData: changed('tyrepatterns', 'numberOfNewTyrePatterns', 'cache_tyrepatterndata', UpdateCache_TyrePatternData),
-  CacheTyreSizeData: changed('tyresizes', 'numberOfNewTyreSizes', 'cache_tyresizedata', UpdateCache_TyreSizeData, UpdateCache_CommonSizes),
-  UpdateCache_CommonBrands: { work: UpdateCache_CommonBrands },
-  UpdateCache_CommonSizes: { work: UpdateCache_CommonSizes },
+  CacheTyreSizeData: changed('tyresizes', 'numberOfNewTyreSizes', 'cache_tyresizedata', UpdateCache_TyreSizeData),
+  UpdateCache_CommonBrands: favourites('numberOfNewTyreBrands', UpdateCache_CommonBrands),
+  UpdateCache_CommonSizes: favourites('numberOfNewTyreSizes', UpdateCache_CommonSizes),
   CacheOtcLinks: {
     runs: ({ kind, counts }) => kind === 'first' || counts.numberOfNewOtcLinks > 0,
     text: ({ kind }) => (kind === 'first' ? 'Caching OTC Links...' : null),
@@ -193,10 +192,12 @@ export const steps = {
   CacheWmsCasingDestinations:
     list('Caching WMS Casing Destinations...', warehouse.GetWmsCasingDestinations, InsertWmsCasingDestinations, usesLiveStock),
   CacheOstivCustomers: list('Caching Ostiv Customer Details...', warehouse.GetOstivCustomerDetails, InsertOstivCustomerDetails, usesLiveStock),
-  Cache_RiskAssessmentQuestions:
-    list('Caching Risk Assessment Questions...', pulls.GetRiskAssessmentQuestions, CacheRiskAssessmentQuestions, assessesRisks),
-  Cache_RiskAssessmentQuestionJobTypes:
-    list('Caching Risk Assessment Questions...', pulls.GetRiskAssessmentQuestionJobTypes, CacheRiskAssessmentQuestionJobTypes, assessesRisks),
+  /** With the job types that they are for. */
+  Cache_RiskAssessmentQuestions: {
+    runs: ({ kind, settings }) => kind !== 'accepted' && settings.RiskAssessmentEnabled === true,
+    text: () => 'Caching Risk Assessment Questions...',
+    work: DownloadRiskAssessmentQuestions,
+  },
   Cache_SiteConditions: optional(list('Caching Site Conditions...', pulls.GetSiteConditions, choices.CacheSiteConditions)),
   Cache_TyreConditions: optional(list('Caching Tyre Conditions...', pulls.GetTyreConditions, choices.CacheTyreConditions)),
   Cache_DamageReasons: optional(list('Caching Damage Reasons...', pulls.GetDamageReasons, choices.CacheDamageReasons)),
@@ -217,11 +218,11 @@ export type StepName = keyof typeof steps
 
 /** The first download, and that of the new data. */
 export const downloadOrder: readonly StepName[] = [
-  'Cache_DeleteDeactivatedFleets', 'CacheFleetDetails', 'CacheVehicleDetails', 'sayBrands', 'CacheTyreBrandData', 'CacheTyrePatternData',
-  'CacheTyreSizeData', 'Cache_Locations', 'Cache_FleetAuditJobs', 'Cache_ConnectedCompanyDetails', 'Cache_PolicyDetails',
+  'Cache_DeleteDeactivatedFleets', 'CacheFleetDetails', 'CacheVehicleDetails', 'sayBrands', 'CacheTyreBrandData', 'UpdateCache_CommonBrands',
+  'CacheTyrePatternData', 'CacheTyreSizeData', 'UpdateCache_CommonSizes', 'Cache_Locations', 'Cache_FleetAuditJobs', 'Cache_ConnectedCompanyDetails', 'Cache_PolicyDetails',
   'CacheChecklistQuestions', 'CacheStatusUpdateReasons', 'StoreVehicleTypes', 'CacheRejectionReasons', 'CacheOtcLinks',
   'CacheExtensionTypes', 'CacheAncillaryStock', 'CacheCasingStockIds', 'CacheWmsCasingDestinations', 'CacheOstivCustomers',
-  'Cache_RiskAssessmentQuestions', 'Cache_RiskAssessmentQuestionJobTypes', 'Cache_SiteConditions', 'Cache_TyreConditions',
+  'Cache_RiskAssessmentQuestions', 'Cache_SiteConditions', 'Cache_TyreConditions',
   'Cache_DamageReasons', 'Cache_WorkPriorities', 'Cache_FollowUpWorkOptions', 'Cache_RepairTypes',
   'Cache_DeleteDeactivatedPolicyFleetLinks', 'Cache_PolicyFleetLinks',
 ]
@@ -233,7 +234,7 @@ export const refreshOrder: readonly StepName[] = [
   'CacheWorkItemTypes', 'Cache_Locations', 'CacheJobTypes', 'CacheChecklistQuestions', 'sayChecking', 'Cache_ConnectedCompanyDetails',
   'CacheStatusUpdateReasons', 'StoreVehicleTypes', 'UpdateCache_CommonBrands', 'UpdateCache_CommonSizes', 'CacheRejectionReasons',
   'CacheExtensionTypes', 'CacheAncillaryStock', 'CacheCasingStockIds', 'CacheWmsCasingDestinations', 'CacheOstivCustomers',
-  'Cache_RiskAssessmentQuestionJobTypes', 'Cache_RiskAssessmentQuestions', 'Cache_SiteConditions', 'Cache_TyreConditions',
+  'Cache_RiskAssessmentQuestions', 'Cache_SiteConditions', 'Cache_TyreConditions',
   'Cache_DamageReasons', 'Cache_WorkPriorities', 'Cache_FollowUpWorkOptions', 'Cache_RepairTypes', 'SignInCacheVehicleData',
   'CacheOtcLinks_Upgrade', 'sayChecking',
 ]
