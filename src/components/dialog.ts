@@ -11,18 +11,24 @@ export interface Dialog<Asked, Answer> {
 /** A dialog of a screen's own: who asks waits for the answer, or until the screen is left. */
 export function useDialog<Asked, Answer>(): Dialog<Asked, Answer> {
   const asked = shallowRef<Asked | null>(null)
-  let settle: PromiseWithResolvers<Answer> | null = null
-  onScopeDispose(() => settle?.reject(new ScreenLeft()))
+  let left = false
+  let resolve = (_: Answer) => {}
+  let reject = (_: Error) => {}
+  onScopeDispose(() => {
+    left = true
+    reject(new ScreenLeft())
+  })
   return {
     asked,
-    ask(question) {
-      settle = Promise.withResolvers<Answer>()
+    ask: question => new Promise((answered, failed) => {
+      if (left) throw new ScreenLeft()
+      resolve = answered
+      reject = failed
       asked.value = question
-      return settle.promise
-    },
+    }),
     answer(given) {
       asked.value = null
-      settle?.resolve(given)
+      resolve(given)
     },
   }
 }

@@ -11,7 +11,7 @@ export type SessionKey =
   | 'vehicledata'
 
 export const deviceKeys = [
-  'app_version', 'connectionstring', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType', 'deviceidentifier', 'displayMode',
+  'app_version', 'changes', 'connectionstring', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType', 'deviceidentifier', 'displayMode',
   'QAVersion', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'userid', 'vehicleCheckStart',
   // The van in the warehouse
   'currentVehicleContainer', 'currentVehicleReg', 'currentWmsVehicleId', 'depotId', 'employeeRef', 'wmsCurrentTransactionCount',

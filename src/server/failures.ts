@@ -23,6 +23,10 @@ export class CallFailed extends Reported {
   get timedOut() {
     return this.request.kind === 'timeout'
   }
+  /** Nothing came, or what came was from somebody on the way: a gateway, the page of a wireless network. */
+  get unanswered() {
+    return [0, 502, 503, 504].includes(this.status) || this.request.kind === 'parsererror'
+  }
 }
 
 /** The server no longer knows the session: the sign-in screen is open, and nothing of the caller's chain goes on. */

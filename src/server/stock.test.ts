@@ -8,7 +8,7 @@ import * as stock from './stock'
 beforeEach(() => useBackOffice())
 
 const log = () => rows('select location, errorcode from log')
-const van = ['currentVehicleReg', 'employeeRef', 'currentVehicleContainer', 'depotId', 'currentWmsVehicleId'] as const
+const van = ['employeeRef', 'currentVehicleContainer', 'depotId', 'currentWmsVehicleId'] as const
 const heldVan = () => van.map(key => device.get(key))
 
 test('the van that has signed in is kept; a refusal, or an answer that names none, leaves it', async () => {
@@ -19,7 +19,7 @@ test('the van that has signed in is kept; a refusal, or an answer that names non
   await expect(stock.LiveStockLogin('VN99 XYZ')).rejects.toThrow(CallFailed)
   await control('answers', { path, status: 401 })
   await expect(stock.LiveStockLogin('VN99 XYZ')).rejects.toMatchObject({ status: 401 })
-  expect(heldVan()).toEqual(['VN12 ABC', 'E7', 'VAN 12', '12', '31'])
+  expect(heldVan()).toEqual(['E7', 'VAN 12', '12', '31'])
   expect(await log()).toEqual([])
 })
 

@@ -43,10 +43,9 @@ const login = endpoint<[DeviceKey, string | number | null][], [vanVrm: string]>(
   ],
 })
 
-/** Signs the van in to the warehouse. The device keeps who it is there. */
+/** Signs the van in to the warehouse. The device keeps who it is there; its registration it keeps once it has the van's stock. */
 export async function LiveStockLogin(registration: string) {
   const van = await login(registration)
-  device.set('currentVehicleReg', registration)
   for (const [key, value] of van) device.set(key, String(value ?? ''))
 }
 

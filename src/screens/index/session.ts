@@ -48,16 +48,15 @@ function keepSettings(settings: CompanySettings) {
 /** Brings the device up to date for the user. Resolves to whether the person was asked about new data. */
 async function ProcessSignIn(userId: number, userName: string, visit: Visit): Promise<boolean> {
   await UpdateLastSignInUserDetailsAndTimestamp(userId, userName, Date.now())
-  const { quality } = await CheckConnectionToServer()
+  const isFirst = (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
+  if ((await CheckConnectionToServer()).quality === 'none') {
+    visit.warn(isFirst ? visit.texts.warning_initialdownloadwrongconnection : visit.texts.warning_nonetworkconnection)
+    throw new Reported('No connection')
+  }
   await GetUserDetails().catch(goOn)
   const settings = await GetCompanySettings()
   keepSettings(settings)
   await CheckLiveStockEnabled(settings, visit)
-  const isFirst = (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
-  if (quality === 'none') {
-    visit.warn(isFirst ? visit.texts.warning_initialdownloadwrongconnection : visit.texts.warning_nonetworkconnection)
-    throw new Reported('No connection')
-  }
   if (!isFirst) return refresh(settings, visit)
   await firstDownload(settings, visit)
   return false

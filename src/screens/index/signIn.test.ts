@@ -48,8 +48,9 @@ test.each([
   [0, '', { warning: 'Unable to connect to server!' }],
   [500, '', { warning: 'Internal Server Error. Code 500' }],
   [502, '', {}],
+  [200, '<html>', { warning: 'Unable to connect to server!' }],
 ])('a login refused with %i %s', (status, responseText, shown) => {
-  expect(refusalOf(new CallFailed({ kind: 'error', status, statusText: '', responseText }), texts)).toEqual(shown)
+  expect(refusalOf(new CallFailed({ kind: status === 200 ? 'parsererror' : 'error', status, statusText: '', responseText }), texts)).toEqual(shown)
 })
 
 const token = (payload: object) => `a.${btoa(JSON.stringify(payload))}.c`
@@ -225,4 +226,51 @@ test('a withdrawn fleet stays as long as a job on the device needs it, and is of
   await signIn()
   expect(await rows('select id from cache_fleetdata where id in (100, 101)')).toEqual([])
   expect(await date()).not.toEqual(before)
+})
+
+const stock = () => rows('select count(*) > 5 from cache_vehiclestock')
+
+test('the registration of a van is kept once its stock is here, and its stock is fetched once', async () => {
+  visit = person({ van: 'VN12ABC' })
+  await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 500, body: 'No', times: 1 })
+  await expect(signIn('ida.brook')).rejects.toMatchObject({ shown: true })
+  expect([said, device.get('currentVehicleReg')]).toEqual([['Which van?', expect.stringContaining('No')], null])
+  await signIn('ida.brook')
+  expect([device.get('currentVehicleReg'), await stock()]).toEqual(['VN12ABC', [[1]]])
+  await rows(`update cache_vehiclestock set jobId = 'J1'`)
+  await signIn('ida.brook')
+  expect(await rows(`select distinct jobId from cache_vehiclestock`)).toEqual([['J1']])
+})
+
+test.each([
+  [{ status: 400, body: { Message: 'No such van' } }, 'No such van', null],
+  [{ status: 0 }, 'error - ', 'OLD'],
+  [{ status: 503, body: 'Away' }, expect.stringMatching(/Away/), 'OLD'],
+])('a held van that the warehouse answers with %j', async (answer, told, held) => {
+  device.set('currentVehicleReg', 'OLD')
+  visit = person()
+  await control('answers', { path: '/LiveStockAPI/LiveStockLogin', ...answer })
+  await expect(signIn('ida.brook')).rejects.toMatchObject({ shown: true })
+  expect([said, visit.registration, device.get('currentVehicleReg')]).toEqual([[told], held, 'OLD'])
+})
+
+test('the warehouse\'s count is taken over on every road home; without it there is none', async () => {
+  device.set('currentVehicleReg', 'VN12ABC')
+  visit = person()
+  await answers('/LiveStockAPI/GetVehicleTransactionCount', 41)
+  await signIn('ida.brook')
+  expect(device.get('wmsCurrentTransactionCount')).toBe('41')
+  await control('answers', { path: '/LiveStockAPI/GetVehicleTransactionCount', status: 500, body: 'No' })
+  await expect(signIn('ida.brook')).rejects.toMatchObject({ shown: false })
+  await newSizes()
+  await expect(signIn('ida.brook')).rejects.toMatchObject({ shown: true })
+  expect(said.filter(text => text.startsWith('Error Getting Vehicle Transaction Count. '))).toHaveLength(2)
+})
+
+test('without a connection after the login the person is told so', async () => {
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })
+  await expect(signIn()).rejects.toMatchObject({ shown: false })
+  await rows(`update tabletdetails set value = 'true' where id = 'initialdatacachecomplete'`)
+  await expect(signIn()).rejects.toMatchObject({ shown: false })
+  expect(said).toEqual([texts.warning_initialdownloadwrongconnection, texts.warning_nonetworkconnection])
 })

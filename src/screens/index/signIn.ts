@@ -21,6 +21,7 @@ export interface Refusal {
 
 export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): Refusal {
   const answer = request.responseText
+  if (request.kind === 'parsererror') return { warning: texts.warning_nonetworkconnection }
   switch (status) {
     case 400:
     case 401:

@@ -15,30 +15,31 @@ const telling = (tell: (text: string) => unknown) => async (error: unknown) => {
   throw ended(error)
 }
 
-/** What the van holds belongs to its login: without it the next sign-in begins with the van again. */
 async function CacheVehicleStock(visit: Visit) {
   progress.value = 'Caching Vehicle Stock...'
-  try {
-    await UpdateCache_VehicleStock(await GetAllItemsByContainer(device.get('currentVehicleContainer')!))
-  } catch (error) {
-    device.remove('currentVehicleReg')
-    await telling(visit.alert)(error)
-  }
+  await GetAllItemsByContainer(device.get('currentVehicleContainer')!).then(UpdateCache_VehicleStock).catch(telling(visit.alert))
 }
 
-/** Logs the van into the warehouse: the one that the device holds, or one that the person names. */
+/**
+ * Logs the van into the warehouse: the one that the device holds, or one that the person names. A registration that is held says
+ * that the van's stock is here. It is not fetched again: what is allocated to jobs may not have been uploaded yet.
+ */
 export async function CheckLiveStockEnabled(settings: CompanySettings, visit: Visit) {
   if (!usesLiveStock(settings)) return
   if (visit.registration === null) {
-    await LiveStockLogin(await visit.askForVan()).catch(telling(text => visit.warn(`Error: ${text}`)))
+    const registration = await visit.askForVan()
+    await LiveStockLogin(registration).catch(telling(text => visit.warn(`Error: ${text}`)))
+    if (registration === device.get('currentVehicleReg')) return
+    device.remove('currentVehicleReg')
     await CacheVehicleStock(visit)
+    device.set('currentVehicleReg', registration)
     return
   }
   try {
     await LiveStockLogin(visit.registration)
   } catch (error) {
     // One that was refused is asked for the next time; a warehouse that did not answer has refused nothing.
-    if (error instanceof CallFailed && error.status) visit.registration = null
+    if (error instanceof CallFailed && !error.unanswered) visit.registration = null
     await telling(visit.alert)(error)
   }
 }
