@@ -4,10 +4,14 @@ import { control, device, openApp, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
-const press = async (page: Page, user = 'sam.hartley', password = 'tyres') => {
+/** In gloves a tap is often two. */
+async function press(page: Page, user = 'sam.hartley', password = 'tyres') {
   await page.fill('#input_username', user)
   await page.fill('#input_password', password)
-  await page.locator('#button_signin').dblclick()
+  const { x, y } = (await page.locator('#button_signin').boundingBox())!
+  await page.click('#button_signin')
+  await page.waitForTimeout(150)
+  await page.mouse.click(x + 9, y + 9)
 }
 
 const isHome = (page: Page, fitter: string) => page.locator('#text_username', { hasText: fitter }).waitFor()
@@ -86,7 +90,7 @@ test.each([
   const ok = page.getByRole('button', { name: 'OK' })
   if (await ok.count()) await ok.click()
   expect(await page.inputValue('#input_username')).toBe(user)
-  expect(await page.isEnabled('#button_signin')).toBe(true)
+  await page.waitForSelector('#button_signin:enabled')
 })
 
 test('the van is asked for until one is accepted, and known from then on', async () => {

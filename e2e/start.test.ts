@@ -31,8 +31,8 @@ test('every opening forgets the session, shows the van and speaks the chosen lan
   await page.evaluate(() => {
     sessionStorage.setItem('sessiontoken', 'old')
     sessionStorage.setItem('developermode', 'true')
-    localStorage.setItem('currentVehicleReg', 'VN 12 ABC')
   })
+  await sql(page, `insert or replace into tabletdetails values ('currentVehicleReg', 'VN 12 ABC')`)
   await page.reload()
   await page.getByRole('button', { name: 'Se connecter' }).waitFor()
   expect(await page.locator('footer').innerText()).toMatch(/Version: 3.*UUID: .*WMS Vehicle Reg: VN 12 ABC$/s)
