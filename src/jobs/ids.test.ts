@@ -5,6 +5,7 @@ import { session } from '@/device/stores'
 import { transaction } from '@/database/connection'
 import { schema, tableNames } from '@/database/schema/schema'
 import { LoadJobDetails } from '@/server/jobs'
+import { DeleteJob_ForJobId } from './deletion'
 import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './download'
 import * as ids from './ids'
 import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
@@ -137,7 +138,7 @@ test('a longer transaction that fails takes the session back, but not what had t
   expect(await rows('select id from jobs')).toEqual([[temporary]])
 })
 
-test('jobs of every type come whole from the server, and go whole to other ids', async () => {
+test('jobs of every type come whole from the server, go whole to other ids, and go whole', async () => {
   useBackOffice()
   const paused = [50_013, 50_014, 50_015, 50_016, 50_017, 50_018]
   const jobs = []
@@ -170,4 +171,6 @@ test('jobs of every type come whole from the server, and go whole to other ids',
   }
   expect(await contents()).toEqual(stored.map(job => job.map((value, column) => (column === 3 && value !== 'NULL' ? `9${value}` : value))))
   expect(await rows('select id, companyjobid, batchnumber from jobs')).toEqual(paused.map(id => [`9${id}`, String(id), String(id)]))
+  for (const id of paused) await DeleteJob_ForJobId(`9${id}`)
+  expect(await rows('select id from jobs union all select id from workitems union all select id from photos')).toEqual([])
 })

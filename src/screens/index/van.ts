@@ -15,33 +15,31 @@ const telling = (tell: (text: string) => unknown) => async (error: unknown) => {
   throw ended(error)
 }
 
-async function CacheVehicleStock(visit: Visit) {
+/** A van that the person names. Its registration is held once its stock is here. */
+async function logInNamedVan(visit: Visit) {
+  const registration = await visit.askForVan()
+  await LiveStockLogin(registration).catch(telling(text => visit.warn(`Error: ${text}`)))
+  // The stock of a van that is held stays: what was taken from it for jobs may not have been uploaded yet.
+  if (registration === device.get('currentVehicleReg')) return
+  device.remove('currentVehicleReg')
   progress.value = 'Caching Vehicle Stock...'
   await GetAllItemsByContainer(device.get('currentVehicleContainer')!).then(UpdateCache_VehicleStock).catch(telling(visit.alert))
+  device.set('currentVehicleReg', registration)
 }
 
-/**
- * Logs the van into the warehouse: the one that the device holds, or one that the person names. A registration that is held says
- * that the van's stock is here. It is not fetched again: what is allocated to jobs may not have been uploaded yet.
- */
-export async function CheckLiveStockEnabled(settings: CompanySettings, visit: Visit) {
-  if (!usesLiveStock(settings)) return
-  if (visit.registration === null) {
-    const registration = await visit.askForVan()
-    await LiveStockLogin(registration).catch(telling(text => visit.warn(`Error: ${text}`)))
-    if (registration === device.get('currentVehicleReg')) return
-    device.remove('currentVehicleReg')
-    await CacheVehicleStock(visit)
-    device.set('currentVehicleReg', registration)
-    return
-  }
+async function logInHeldVan(registration: string, visit: Visit) {
   try {
-    await LiveStockLogin(visit.registration)
+    await LiveStockLogin(registration)
   } catch (error) {
     // One that was refused is asked for the next time; a warehouse that did not answer has refused nothing.
     if (error instanceof CallFailed && !error.unanswered) visit.registration = null
     await telling(visit.alert)(error)
   }
+}
+
+export async function CheckLiveStockEnabled(settings: CompanySettings, visit: Visit) {
+  if (!usesLiveStock(settings)) return
+  await (visit.registration === null ? logInNamedVan(visit) : logInHeldVan(visit.registration, visit))
 }
 
 /** Takes over the warehouse's counter for the van. After the question about new data no more is said of a failure. */
