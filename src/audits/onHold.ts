@@ -5,7 +5,7 @@ import { progress } from '@/database/progress'
 import { run } from '@/database/query'
 import { SaveJobDetailsLocally } from '@/jobs/download'
 import { GetAllFleetAuditJobs_Count, GetKorvelPausedFleetAuditJobs, type FleetAuditJobRecord } from '@/server/audits'
-import { CallFailed } from '@/server/failures'
+import { CallFailed, silenceWatch } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
 
 /** The vehicle stands where it is being inspected. */
@@ -17,13 +17,14 @@ async function UpdateVehicleLocations(locationId: number, vehicleId: number) {
   })
 }
 
+/** Gives what kept the audit from being stored. */
 async function store({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRecord) {
   try {
     await SaveJobDetailsLocally(await LoadJobDetails(jobId))
     await UpdateVehicleLocations(InspectionLocationId, vehicleId)
   } catch (error) {
-    if (!(error instanceof Reported) || (error instanceof CallFailed && error.timedOut)) throw error
-    if (!(error instanceof CallFailed)) return
+    if (!(error instanceof Reported)) throw error
+    if (!(error instanceof CallFailed)) return error
     await CreateLogEntry({
       file: 'index',
       location: 'CacheAllAuditJobs',
@@ -32,6 +33,7 @@ async function store({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRe
       details: `Time stamp = ${localDateTimeText()}|   Error Status = ${error.status}`,
       code: error.status,
     })
+    return error
   }
 }
 
@@ -42,8 +44,9 @@ export async function CacheFleetAuditsOnHold() {
   const { paused } = await GetKorvelPausedFleetAuditJobs()
   if (!paused.all.length) return
   progress.value = 'Fleet Audits On Hold Downloaded...'
+  const isSilent = silenceWatch()
   for (const [place, audit] of paused.all.entries()) {
     progress.value = `Caching Fleet Audits On Hold...(${place}/${paused.all.length} Items Cached)`
-    await store(audit)
+    if (isSilent(await store(audit))) return
   }
 }

@@ -5,7 +5,7 @@ import { KeepDeviceStore } from './deviceStore'
 
 const van = () => [device.get('currentVehicleReg'), device.get('wmsCurrentTransactionCount')]
 const kept = () => vi.waitFor(async () =>
-  expect(await rows(`select value from tabletdetails where id = 'changes'`)).toEqual([[device.get('changes') ?? '0']]))
+  expect(await rows(`select value from tabletdetails where id = 'changes'`)).toEqual([[device.get('changes')]]))
 
 /** What the browser has on disk when the device dies. */
 let disk: Record<string, string>
@@ -42,6 +42,18 @@ test('a change that the database missed is taken from the browser', async () => 
   device.set('currentVehicleReg', 'VN2')
   await vi.waitFor(async () => expect(await rows('select location from log')).toEqual([['KeepDeviceStore']]))
   await rows('drop trigger refuse')
+  await KeepDeviceStore()
+  expect(van()).toEqual(['VN2', null])
+  await kept()
+})
+
+test('a change that the database missed is in its next write', async () => {
+  await rows(`create trigger refuse before insert on tabletdetails begin select raise(abort, 'no'); end`)
+  device.set('currentVehicleReg', 'VN2')
+  await vi.waitFor(async () => expect(await rows('select location from log')).toEqual([['KeepDeviceStore']]))
+  await rows('drop trigger refuse')
+  device.set('userid', '7')
+  await kept()
   await KeepDeviceStore()
   expect(van()).toEqual(['VN2', null])
   await kept()

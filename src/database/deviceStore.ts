@@ -3,17 +3,16 @@ import { database } from './connection'
 import { message } from './log'
 import { all, run } from './query'
 
-/** A key that was removed is kept without a value. */
-const write = (rows: { id: DeviceKey; value: string | null }[]) =>
-  void run(database.insertInto('tabletdetails').orReplace().values(rows), {
+/** All of it each time: a write that failed is made up for by the next. A key that was removed is kept without a value. */
+const write = () =>
+  void run(database.insertInto('tabletdetails').orReplace().values(deviceKeys.map(id => ({ id, value: device.get(id) }))), {
     location: 'KeepDeviceStore', description: 'Failed to keep the device store', code: 202, details: message,
   }).catch(() => {})
 
-function follow(key: DeviceKey, value: string | null) {
+function follow(key: DeviceKey) {
   if (key === 'changes') return
-  const changes = String(Number(device.get('changes')) + 1)
-  device.set('changes', changes)
-  write([{ id: key, value }, { id: 'changes', value: changes }])
+  device.set('changes', String(Number(device.get('changes')) + 1))
+  write()
 }
 
 /**
@@ -25,17 +24,16 @@ export async function KeepDeviceStore() {
     location: 'KeepDeviceStore', description: 'Failed to read the device store', code: 203,
   })
   const kept = new Map(rows.map(({ id, value }) => [id, value === null ? null : String(value)]))
-  const counted = kept.get('changes')
-  const holds = counted !== undefined && Number(counted) >= Number(device.get('changes'))
-  const values = deviceKeys.map(id => {
-    const own = holds ? null : device.get(id)
-    return { id, value: own ?? (holds || counted === undefined ? kept.get(id) : null) ?? null }
-  })
-  for (const { id, value } of values) {
-    if (value === device.get(id)) continue
-    if (value === null) device.remove(id)
-    else device.set(id, value)
+  // A database of an earlier version has no count, and keeps only what the browser may have lost.
+  const isCounted = kept.has('changes')
+  const holds = isCounted && Number(kept.get('changes')) >= Number(device.get('changes'))
+  for (const key of deviceKeys) {
+    const own = device.get(key)
+    const value = (holds || (!isCounted && own === null) ? kept.get(key) : own) ?? null
+    if (value === own) continue
+    if (value === null) device.remove(key)
+    else device.set(key, value)
   }
-  if (!holds) write([...values, { id: 'changes', value: device.get('changes') ?? '0' }])
+  if (!holds) write()
   watchDevice(follow)
 }

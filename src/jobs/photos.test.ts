@@ -92,10 +92,14 @@ test.each([
   expect(await stored('position, comment')).toEqual([...moved, ['', 'A1'], ['A1', 'Wheel A1']])
 })
 
-test('work that has lost its wheel does not take the photos of other such work with it', async () => {
+test('the photos of work that has lost its wheel go with the last such work', async () => {
   await rows(`insert into photos (jobid, position) values ('7', 'UNASSIGNED')`)
-  await photos.movePhotos('7', [{ from: 'UNASSIGNED', to: null }], true)
+  await rows(`insert into workitems (jobid, wheelposition) values ('7', 'UNASSIGNED')`)
+  await photos.DeletePhotosByPositionAndJobId('7', 'UNASSIGNED')
   expect(await stored('position')).toEqual([['UNASSIGNED']])
+  await rows('delete from workitems')
+  await photos.DeletePhotosByPositionAndJobId('7', 'UNASSIGNED')
+  expect(await stored('position')).toEqual([])
 })
 
 test('photos that can not all be moved stay where they are', async () => {

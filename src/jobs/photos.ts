@@ -117,18 +117,19 @@ const unmoved = (jobId: string, { from, to }: PhotoMove) => to === null
  * of all photos at a new position then name that one. Photos of the job as a whole stay.
  */
 export async function movePhotos(jobId: string, moves: readonly PhotoMove[], inComments: boolean, on: Queries = database) {
-  // Where work of one position goes to several places, nobody knows whose photos are whose: they stay. So do those of work
-  // that has lost its wheel: other such work may have stood there before.
-  const sure = moves.filter(({ from, to }) =>
-    from && from !== to && !(from === 'UNASSIGNED' && to === null) && moves.every(other => other.from !== from || other.to === to))
+  // Where work of one position goes to several places, nobody knows whose photos are whose: they stay.
+  const sure = moves.filter(({ from, to }) => from && from !== to && moves.every(other => other.from !== from || other.to === to))
   if (!sure.length) return
   await transaction(async tx => {
+    // The work of several wheels can have lost its place.
+    const shared = await one(tx.selectFrom('workitems').select('id').where('jobid', '=', jobId).where('wheelposition', '=', 'UNASSIGNED').limit(1),
+      unmoved(jobId, sure[0]!))
     const photos = await all(tx.selectFrom('photos').select(['id', 'position', 'comment']).where('jobid', '=', jobId).orderBy('id'),
       unmoved(jobId, sure[0]!))
     for (const { id, position, comment } of photos) {
       const own = sure.find(({ from }) => from === position)
       if (own?.to === null) {
-        await run(tx.deleteFrom('photos').where('id', '=', id), unmoved(jobId, own))
+        if (!(shared && position === 'UNASSIGNED')) await run(tx.deleteFrom('photos').where('id', '=', id), unmoved(jobId, own))
         continue
       }
       const arrived = own ? [own] : inComments ? sure.filter(({ to }) => to === position) : []

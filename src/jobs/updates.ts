@@ -65,12 +65,12 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
 }
 
 /**
- * The server has the job as it was when it was last modified then. What has been paused or completed since has yet to be sent.
+ * The server has the job as it was when it was last modified then. What was paused or completed later has yet to be sent.
  * A paused job stays paused.
  */
 export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: number, lastModified: number | null, on: Queries = database) =>
   change(jobId, {
-    synced: sql`iif(lastmodifieddate is ${lastModified}, 'true', synced)`,
+    synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (9, 11), 'true', synced)`,
     sentdate: Date.now(),
     ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
   }, updated('UpdateLocalJobDetails_PostSend', 'job details'), on)

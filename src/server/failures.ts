@@ -20,12 +20,21 @@ export class CallFailed extends Reported {
   get status() {
     return this.request.status
   }
-  get timedOut() {
-    return this.request.kind === 'timeout'
-  }
   /** Nothing came, or what came was from somebody on the way: a gateway, the page of a wireless network. */
   get unanswered() {
-    return [0, 502, 503, 504].includes(this.status) || this.request.kind === 'parsererror'
+    return [0, 502, 503, 504].includes(this.status) || this.request.responseText.trimStart().startsWith('<')
+  }
+}
+
+/**
+ * Is told how each call ended. Gives whether the server has been silent twice running: to wait for more would keep the person
+ * for ever.
+ */
+export function silenceWatch() {
+  let silences = 0
+  return (error?: unknown) => {
+    silences = error instanceof CallFailed && error.request.kind === 'timeout' ? silences + 1 : 0
+    return silences >= 2
   }
 }
 

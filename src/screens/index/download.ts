@@ -3,31 +3,31 @@ import { progress } from '@/database/progress'
 import { UpdateTabletDetailValue_ForDetailsName, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfUnsyncedJobs } from '@/jobs/counts'
 import type { CompanySettings } from '@/server/companySettings'
-import { CallFailed } from '@/server/failures'
+import { silenceWatch } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
 import { GetCountsOfAllPendingNewItems, noCounts } from './counts'
 import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type Step, type StepName } from './steps'
 import { goOn, type Visit } from './visit'
 
-async function take(step: Step, download: Download) {
-  if (step.runs && !step.runs(download)) return
+/** Gives whether there was anything to do. */
+async function take(step: Step, download: Download): Promise<boolean> {
+  if (step.runs && !step.runs(download)) return false
   progress.value = step.text?.(download) ?? progress.value
-  await step.work(download)
+  await step.work?.(download)
+  return step.work !== undefined
 }
-
-/** A server that answers nothing any more would keep the person waiting at each list. */
-const isSilence = (error: unknown) => error instanceof CallFailed && error.timedOut
 
 /** The first step that fails ends it, with a word to the person. What was stored before stays. */
 async function CacheData(order: readonly StepName[], download: Download) {
   const { kind, visit } = download
+  const isSilent = silenceWatch()
   for (const name of order) {
     const step: Step = steps[name]
     try {
-      await take(step, download)
+      if (await take(step, download)) isSilent()
     } catch (error) {
       goOn(error)
-      if (step.optional && !isSilence(error)) continue
+      if (!isSilent(error) && step.optional) continue
       await visit.alert(visit.texts.warning_failedtocachedata)
       if (step.failed) await visit.alert(step.failed)
       throw new Reported(`${name} failed`, kind === 'accepted', error)
@@ -46,17 +46,15 @@ export async function firstDownload(settings: CompanySettings, visit: Visit) {
   await recordSyncedStatus()
 }
 
-/** Passes over what fails, until the server has been silent twice running. Resolves to whether it still answers. */
+/** Passes over what fails, as long as the server answers. Resolves to whether it still does. */
 async function refreshLists(download: Download): Promise<boolean> {
-  let silences = 0
+  const isSilent = silenceWatch()
   for (const name of refreshOrder) {
     try {
-      await take(steps[name], download)
-      silences = 0
+      if (await take(steps[name], download)) isSilent()
     } catch (error) {
       goOn(error)
-      silences = isSilence(error) ? silences + 1 : 0
-      if (silences === 2) return false
+      if (isSilent(error)) return false
     }
   }
   return true

@@ -35,14 +35,15 @@ export interface Step {
   runs?: (download: Download) => boolean
   /** Shown while it runs. */
   text?: (download: Download) => string | null
-  work: (download: Download) => Promise<unknown>
+  /** None where the step only shows a text. */
+  work?: (download: Download) => Promise<unknown>
   /** The download goes on without it. */
   optional?: true
   /** Said after a failure, besides what is said of any. */
   failed?: string
 }
 
-const says = (text: keyof SignInTexts): Step => ({ text: ({ visit }) => visit.texts[text], work: async () => {} })
+const says = (text: keyof SignInTexts): Step => ({ text: ({ visit }) => visit.texts[text] })
 
 /** A short list that takes the place of the stored one. What the person accepts follows a refresh that has had it. */
 const list = <Row>(
