@@ -1,6 +1,6 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType, WorkItemType } from '@/database/kinds'
-import { CreateLogEntry, timedStatement } from '@/database/log'
+import { CreateLogEntry, timedFailure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { change } from '@/jobs/updates'
@@ -18,9 +18,8 @@ export async function CheckForAcceptedAudits(audits: readonly FleetAuditJobRecor
 }
 
 export async function GetAllAuditJobs(on: Queries = database) {
-  const jobs = await all(on.selectFrom('jobs').selectAll().where('jobtypeid', 'in', [JobType.FleetAudit, JobType.FleetInspection]), {
-    location: 'GetAllAuditJobs', description: 'Failed to get fleet audit jobs', code: 205, details: timedStatement,
-  })
+  const jobs = await all(on.selectFrom('jobs').selectAll().where('jobtypeid', 'in', [JobType.FleetAudit, JobType.FleetInspection]),
+    timedFailure('GetAllAuditJobs', 'Failed to get fleet audit jobs'))
   const ofType = (type: number) => jobs.filter(({ jobtypeid }) => jobtypeid === type)
   return { parents: ofType(JobType.FleetAudit), children: ofType(JobType.FleetInspection) }
 }

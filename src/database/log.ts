@@ -62,6 +62,9 @@ export function statement(error: unknown): string {
 
 export const timedStatement = (error: unknown) => `Time Stamp = ${localDateTimeText()}|   Query: ${statement(error)}`
 
+/** What most entries of a failed statement hold. */
+export const timedFailure = (location: string, description: string): Failure => ({ location, description, code: 205, details: timedStatement })
+
 export function timedFault(error: unknown): string {
   const { message, stack } = error as Error
   return `Time Stamp = ${localDateTimeText()}|    Error Message: ${message}|    Stack Trace: ${stack}`

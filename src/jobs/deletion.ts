@@ -1,5 +1,5 @@
 import { database, transaction, type Queries } from '@/database/connection'
-import { timedStatement } from '@/database/log'
+import { timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
 
 /** With its work items and photos. */
@@ -28,11 +28,11 @@ export const DeleteWorkItem_ForWorkItemId = (workItemId: number, removeChildren:
 /** Its work items and photos stay, for the other copy of the job. */
 export const DeleteJobByJobId = (jobId: string, on: Queries = database) =>
   run(on.deleteFrom('jobs').where('id', '=', jobId),
-    { location: 'DeleteJobByJobId', description: 'Failed to delete job by job ID', code: 205, details: timedStatement })
+    timedFailure('DeleteJobByJobId', 'Failed to delete job by job ID'))
 
 async function isSigned(jobId: string, description: string, on: Queries) {
   const copy = await one(on.selectFrom('jobs').select('fittersignatureimage').where('id', '=', jobId),
-    { location: 'GetJobToDelete', description, code: 205, details: timedStatement })
+    timedFailure('GetJobToDelete', description))
   return Boolean(copy?.fittersignatureimage)
 }
 

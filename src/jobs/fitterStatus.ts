@@ -1,6 +1,6 @@
 import { localDateTimeText } from '@/device/clock'
 import { database, transaction, type Queries } from '@/database/connection'
-import { message, statement, timedStatement } from '@/database/log'
+import { message, statement, timedFailure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
@@ -27,12 +27,8 @@ export const CacheNewStatusUpdate = (
 
 /** Sent ones too. */
 export const GetTabletStatusUpdatesByJobId = (jobId: string, on: Queries = database) =>
-  all(on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId), {
-    location: 'GetTabletStatusUpdatesByJobId',
-    description: `Failed to get status updates for job ${jobId}`,
-    code: 205,
-    details: timedStatement,
-  })
+  all(on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId),
+    timedFailure('GetTabletStatusUpdatesByJobId', `Failed to get status updates for job ${jobId}`))
 
 /** Clears the job's reports once it is started. Those that the server has not had yet stay. */
 export const DeleteQueuedFitterStatusUpdate = (jobId: string, on: Queries = database) =>

@@ -1,6 +1,6 @@
 import { database, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
-import { timedStatement, type Failure } from '@/database/log'
+import { timedFailure, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from './counts'
 
@@ -27,9 +27,7 @@ export const GetTabletJobById = (jobId: string, on: Queries = database) =>
   one(job(jobId, on).selectAll(), failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205))
 
 export const GetJobFleetId = (jobId: string, on: Queries = database) =>
-  one(job(jobId, on).select('fleetid'), {
-    ...failure('GetJobFleetId', `Failed to get Fleet Id for job ${jobId}.`, 205), details: timedStatement,
-  })
+  one(job(jobId, on).select('fleetid'), timedFailure('GetJobFleetId', `Failed to get Fleet Id for job ${jobId}.`))
 
 export async function GetJobTypeByJobId(jobId: string, on: Queries = database): Promise<number | null> {
   const held = await one(job(jobId, on).select('jobtypeid'), failure('GetJobTypeByJobId', `Unable to get jobtype of Job ${jobId}`, 201))

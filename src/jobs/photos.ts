@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { timedStatement, type Failure } from '@/database/log'
+import { timedFailure, timedStatement, type Failure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { orNull } from '@/reference/lists'
 
@@ -15,8 +15,7 @@ export interface PhotoDetails {
   imageSource?: string | null
 }
 
-const failure = (location: string, description: string, code = 205): Failure =>
-  ({ location, description, code, ...(code === 205 ? { details: timedStatement } : {}) })
+const failure = (location: string, description: string, code: number): Failure => ({ location, description, code })
 
 const write = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
   all(on.insertInto('photos').orReplace().values(photos.map(photo => ({
@@ -45,12 +44,12 @@ export const GetPhotoDetailsByJobId = (jobId: string, on: Queries = database) =>
 /** Apart from the others: the last one whose type is an empty text. */
 export async function GetPhotoDetailsByJobAndWheelPosition(jobId: string, position: string, on: Queries = database) {
   const photos = await all(photosOf(jobId, on).where('position', '=', position),
-    failure('GetPhotoDetailsByJobAndWheelPosition', `Failed to get photos for job id ${jobId} and wheel position ${position}`))
+    timedFailure('GetPhotoDetailsByJobAndWheelPosition', `Failed to get photos for job id ${jobId} and wheel position ${position}`))
   return { photos: photos.filter(({ type }) => type !== ''), untyped: photos.filter(({ type }) => type === '').at(-1) ?? null }
 }
 
 const firstOfType = (type: string, location: string, told: string) => (jobId: string, on: Queries = database) =>
-  one(photosOf(jobId, on).where('type', '=', type).limit(1), failure(location, `Failed to get ${told} for job id ${jobId}`))
+  one(photosOf(jobId, on).where('type', '=', type).limit(1), timedFailure(location, `Failed to get ${told} for job id ${jobId}`))
 
 export const GetMileagePhotoDetailsByJob = firstOfType('Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos')
 export const GetRegPhotoDetailsByJob = firstOfType('VehicleReg', 'GetRegPhotoDetailsByJob', 'Reg/Fleet Number photo')
@@ -58,11 +57,11 @@ export const GetVehicleBeforePhotoDetailsByJob = firstOfType('VehicleBefore', 'G
 
 export const GetVehicleAfterPhotoDetailsByJob = async (jobId: string, on: Queries = database) =>
   orNull(await all(photosOf(jobId, on).where('type', '=', 'VehicleAfter'),
-    failure('GetVehicleAfterPhotoDetailsByJob', `Failed to get vehicle photo for job id ${jobId}`)))
+    timedFailure('GetVehicleAfterPhotoDetailsByJob', `Failed to get vehicle photo for job id ${jobId}`)))
 
 export const GetQuickInspectPhotos_ByJobId = (jobId: string, on: Queries = database) =>
   all(photosOf(jobId, on).where('type', '=', 'QuickInspectImage'),
-    failure('GetQuickInspectPhotos_ByJobId', `Failed to get QuickInspect photos against job id ${jobId}`))
+    timedFailure('GetQuickInspectPhotos_ByJobId', `Failed to get QuickInspect photos against job id ${jobId}`))
 
 /** Without a type; one without a source counts as the camera's. */
 const plainFrom = (source: 'Camera' | 'Gallery') =>
@@ -70,13 +69,13 @@ const plainFrom = (source: 'Camera' | 'Gallery') =>
 
 const plainReader = (source: 'Camera' | 'Gallery', location: string) => (jobId: string, position: string, on: Queries = database) =>
   one(photosOf(jobId, on).where('position', '=', position).where(plainFrom(source)).limit(1),
-    failure(location, `Failed to get ${source.toLowerCase()} photos for job id ${jobId} and wheel position ${position}`))
+    timedFailure(location, `Failed to get ${source.toLowerCase()} photos for job id ${jobId} and wheel position ${position}`))
 
 export const GetCameraPhotoDetailsByJobAndWheelPosition = plainReader('Camera', 'GetCameraPhotoDetailsByJobAndWheelPosition')
 export const GetGalleryPhotoDetailsByJobAndPosition = plainReader('Gallery', 'GetGalleryPhotoDetailsByJobAndPosition')
 
 const undeleted = (location: string, told: string, jobId: string, position: string) =>
-  failure(location, `Failed to delete ${told} against job id ${jobId} and wheel position ${position}`)
+  timedFailure(location, `Failed to delete ${told} against job id ${jobId} and wheel position ${position}`)
 
 const deleter = (which: ReturnType<typeof plainFrom>, location: string, told: string) =>
   (jobId: string, position: string, on: Queries = database) =>
@@ -92,12 +91,12 @@ export const DeleteQuickInspectPhoto_ByWheelPositionAndJobId =
 
 export const DeleteJobPhotosByTypeAndPosition = (type: string, position: string, jobId: string, on: Queries = database) =>
   run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where('type', '=', type),
-    failure('DeleteJobPhotosByTypeAndPosition', `Failed to delete ${type} photo for job ${jobId} against position ${position}`))
+    timedFailure('DeleteJobPhotosByTypeAndPosition', `Failed to delete ${type} photo for job ${jobId} against position ${position}`))
 
 /** Another job's photo stays. */
 export const DeletePhotos_ByPhotoId = (photoId: number | null, jobId: string, on: Queries = database) =>
   run(on.deleteFrom('photos').where('id', '=', photoId).where('jobid', '=', jobId),
-    failure('DeletePhotos_ByPhotoId', `Failed to delete photo ${photoId}`))
+    timedFailure('DeletePhotos_ByPhotoId', `Failed to delete photo ${photoId}`))
 
 export const DeletePhotoById = (photoId: number, on: Queries = database) =>
   run(on.deleteFrom('photos').where('id', '=', photoId), failure('DeletePhotoById', `Failed to delete photo ID ${photoId}`, 201))

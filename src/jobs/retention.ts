@@ -3,7 +3,7 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { CreateLogEntry, timedStatement, type Failure } from '@/database/log'
+import { CreateLogEntry, timedFailure, type Failure } from '@/database/log'
 import { all, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 
@@ -46,19 +46,13 @@ const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on
     const waiting = tx.selectFrom('uploadqueue').select('jobid').where('jobid', 'is not', null)
     // An empty text, as a job without a date may have it, is never below a number.
     const jobs = await all(tx.selectFrom('jobs').select('id').where('status', '=', status).where(date, '<', before)
-      .where('id', 'not in', waiting), {
-      location: unread.location,
-      description: `Failed to get ${unread.told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`,
-      code: 205,
-      details: timedStatement,
-    })
+      .where('id', 'not in', waiting),
+      timedFailure(unread.location, `Failed to get ${unread.told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`))
     if (!jobs.length) return
     const ids = JSON.stringify(jobs.map(({ id }) => id))
     const listed = sql`(select value from json_each(${ids}))`
     for (const { table, location, told } of records) {
-      await run(tx.deleteFrom(table).where(sql`jobid`, 'in', listed), {
-        location, description: `Failed to delete ${told} for job IDs ${ids}`, code: 205, details: timedStatement,
-      })
+      await run(tx.deleteFrom(table).where(sql`jobid`, 'in', listed), timedFailure(location, `Failed to delete ${told} for job IDs ${ids}`))
     }
     await run(tx.deleteFrom('jobs').where(sql`id`, 'in', listed), undeleted)
   }, on)

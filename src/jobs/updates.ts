@@ -3,7 +3,7 @@ import { alert } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { Reported, timedStatement, type Failure } from '@/database/log'
+import { Reported, timedFailure, type Failure } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf } from '@/database/text'
@@ -37,14 +37,10 @@ export const SetInspectionType = (jobId: string, quick: boolean, full: boolean, 
   }, on)
 
 export const SetJobIsLabour = (jobId: string, labour: boolean, on: Queries = database) =>
-  change(jobId, { rates_LabourCharge: flagOf(labour) }, {
-    location: 'SetJobIsLabour', description: `Failed to set rates_LabourCharge flag for job ${jobId}`, code: 205, details: timedStatement,
-  }, on)
+  change(jobId, { rates_LabourCharge: flagOf(labour) }, timedFailure('SetJobIsLabour', `Failed to set rates_LabourCharge flag for job ${jobId}`), on)
 
 export const UpdateJobVehicleType = (jobId: string, vehicleTypeId: number, on: Queries = database) =>
-  change(jobId, { vehicleTypeId }, {
-    location: 'UpdateJobVehicleType', description: `Failed to update vehicle type id for job ${jobId}`, code: 205, details: timedStatement,
-  }, on)
+  change(jobId, { vehicleTypeId }, timedFailure('UpdateJobVehicleType', `Failed to update vehicle type id for job ${jobId}`), on)
 
 /** Closes a job on the device: completed, with the movement that tells the warehouse of it, or paused. */
 export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, settings: CompanySettings, on: Queries = database) {
@@ -76,8 +72,7 @@ export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: numbe
   }, updated('UpdateLocalJobDetails_PostSend', 'job details'), on)
 
 export async function CheckJobIndividualInspection(jobId: string, on: Queries = database): Promise<boolean> {
-  const job = await one(on.selectFrom('jobs').select('isIndividualAudit').where('id', '=', jobId), {
-    location: 'CheckJobIndividualInspection', description: `Failed to get isIndividualAudit for job ${jobId}.`, code: 205, details: timedStatement,
-  })
+  const job = await one(on.selectFrom('jobs').select('isIndividualAudit').where('id', '=', jobId),
+    timedFailure('CheckJobIndividualInspection', `Failed to get isIndividualAudit for job ${jobId}.`))
   return job?.isIndividualAudit === 'true'
 }

@@ -1,15 +1,14 @@
 import type { Selectable } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
-import { timedStatement, type Failure } from '@/database/log'
+import { timedFailure, type Failure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { orNull } from '@/reference/lists'
 
 export type WorkItem = Selectable<Schema['workitems']>
 
-const failure = (location: string, description: string, code: number): Failure =>
-  ({ location, description, code, ...(code === 205 ? { details: timedStatement } : {}) })
+const failure = (location: string, description: string, code: number): Failure => ({ location, description, code })
 
 const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
 
@@ -30,19 +29,19 @@ export async function GetWorkItemAPIId_ForId(id: number, on: Queries = database)
 
 /** All of the job's, or null where it has none. */
 export const GetWorkitemsByJobId = async (jobId: string, on: Queries = database) =>
-  orNull(await all(workOf(jobId, on).selectAll(), failure('GetWorkitemsByJobId', `Failed to get workitems for JobId: ${jobId}`, 205)))
+  orNull(await all(workOf(jobId, on).selectAll(), timedFailure('GetWorkitemsByJobId', `Failed to get workitems for JobId: ${jobId}`)))
 
 export const GetJobWorkitemsByWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
   all(workOf(jobId, on).selectAll().where('wheelposition', '=', wheelPosition),
-    failure('GetJobWorkitemsByWheelPosition', `Failed to get workitems for job ${jobId} against position ${wheelPosition}`, 205))
+    timedFailure('GetJobWorkitemsByWheelPosition', `Failed to get workitems for job ${jobId} against position ${wheelPosition}`))
 
 export const GetAll30MinRetorqueTimestampsByJob = (jobId: string, on: Queries = database) =>
   all(workOf(jobId, on).select(['ReTorqueTime', 'wheelposition']).where('isparent', '=', 'true'),
-    failure('GetAll30MinRetorqueTimestampsByJob', `Failed to get retorque timestamps for job ${jobId}`, 205))
+    timedFailure('GetAll30MinRetorqueTimestampsByJob', `Failed to get retorque timestamps for job ${jobId}`))
 
 export async function GetWorkItemWheelPosition(id: number, on: Queries = database): Promise<string | null> {
   const item = await one(on.selectFrom('workitems').select('wheelposition').where('id', '=', id),
-    failure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem', 205))
+    timedFailure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem'))
   return item?.wheelposition ?? null
 }
 
@@ -55,7 +54,7 @@ export const GetFitWorkItemsForJob = (jobId: string, on: Queries = database) =>
   all(workOf(jobId, on).selectAll().where(item => item.or([
     item('workitemtypeid', '=', WorkItemType.TyreFit),
     item.and([item('workitemtypeid', '=', WorkItemType.WarehouseFit), item('WmsFitCop', '=', 'true')]),
-  ])), failure('GetFitWorkItemsForJob', 'Failed to get workitems', 205))
+  ])), timedFailure('GetFitWorkItemsForJob', 'Failed to get workitems'))
 
 const notMoved = (location: string) => failure(location, 'Failed to update work item wheel position', 202)
 

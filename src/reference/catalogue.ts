@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
-import { timedStatement } from '@/database/log'
+import { timedFailure } from '@/database/log'
 import { one, raw } from '@/database/query'
 import { decodeText, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes } from '@/server/pulls'
@@ -59,25 +59,23 @@ export const GetTyreBrandName_ForBrandId = nameReader('cache_tyrebranddata', 'na
 export const GetTyrePatternName_ForPatternId = nameReader('cache_tyrepatterndata', 'pattern_combined', 'GetTyrePatternName_ForPatternId', 'name of pattern')
 export const GetTyreSize_ForSizeId = nameReader('cache_tyresizedata', 'size', 'GetTyreSize_ForSizeId', 'size description for size')
 
-const failure = (location: string, description: string) => ({ location, description, code: 205, details: timedStatement })
-
 /** The rows as stored, or null. */
 export const GetBrandByBrandId = (brandId: Id, on: Queries = database) =>
   one(on.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
-    failure('GetBrandByBrandId', 'Failed to get brand data'))
+    timedFailure('GetBrandByBrandId', 'Failed to get brand data'))
 
 export const GetSizeBySizeId = (sizeId: Id, on: Queries = database) =>
   one(on.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
-    failure('GetSizeBySizeId', 'Failed to get size data'))
+    timedFailure('GetSizeBySizeId', 'Failed to get size data'))
 
 export const GetPatternByPatternId = (patternId: Id, on: Queries = database) =>
   one(on.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
-    failure('GetPatternByPatternId', 'Failed to get pattern data'))
+    timedFailure('GetPatternByPatternId', 'Failed to get pattern data'))
 
 /** Whether the brand is sold in the size. */
 export async function CheckSizeExistsForBrand(brandId: Id, sizeId: Id, on: Queries = database): Promise<boolean> {
   const size = wholeNumber(sizeId)
   if (!size) return false
   const links = on.selectFrom('cache_otclinks').select('id').where('brandid', '=', wholeNumber(brandId)).where('sizeid', '=', size)
-  return (await one(links.limit(1), failure('CheckSizeExistsForBrand', 'Failed to check the size of a brand'))) !== null
+  return (await one(links.limit(1), timedFailure('CheckSizeExistsForBrand', 'Failed to check the size of a brand'))) !== null
 }

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction } from '@/database/connection'
-import { timedStatement } from '@/database/log'
+import { timedFailure } from '@/database/log'
 import { all, raw, run } from '@/database/query'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
 import { clearTable, storeRows } from './lists'
@@ -13,9 +13,7 @@ async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
   const names = (list: readonly string[]) => sql.join(list.map(name => sql.ref(name)))
   const name = kind === 'brands' ? 'CommonBrands' : 'CommonSizes'
   await transaction(async tx => {
-    await storeRows([clearTable(table)], {
-      location: `Delete${name}`, description: `Failed to delete common ${kind}`, code: 205, details: timedStatement,
-    }, tx)
+    await storeRows([clearTable(table)], timedFailure(`Delete${name}`, `Failed to delete common ${kind}`), tx)
     const favourites = sql`select ${names(source)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
     await run(raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx), {
       location: `UpdateCache_${name}`, description: `Failed to update common ${kind}`, code: 204,
@@ -30,14 +28,12 @@ export const UpdateCache_CommonSizes = async () =>
   replace('sizes', (await CacheDataPull_CommonSizeIds()).map(({ TyreSizeId }) => TyreSizeId))
 
 export const GetAllCommonBrands = () =>
-  all(database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']), {
-    location: 'GetAllCommonBrands', description: 'Failed to get common brands', code: 205, details: timedStatement,
-  })
+  all(database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']),
+    timedFailure('GetAllCommonBrands', 'Failed to get common brands'))
 
 export const GetAllCommonSizes = () =>
-  all(database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']), {
-    location: 'GetAllCommonSizes', description: 'Failed to get common sizes', code: 205, details: timedStatement,
-  })
+  all(database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']),
+    timedFailure('GetAllCommonSizes', 'Failed to get common sizes'))
 
 /** What the drop-downs offer before anything is searched; null for a list that can't be read. */
 export async function GetCommonTyreDropdownValues() {

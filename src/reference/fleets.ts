@@ -3,7 +3,7 @@ import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_GetLastDeletedDate, UpdateCache_UpdateLastDeletedDate } from '@/database/dating'
-import { message, Reported, statement, timedStatement } from '@/database/log'
+import { message, Reported, statement, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, one, run } from '@/database/query'
 import { decodeText, flagOf, wholeNumber, type Id } from '@/database/text'
@@ -100,22 +100,18 @@ export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { flee
 }
 
 export const GetFleetRecord_ByFleetId = (fleetId: Id, on: Queries = database) =>
-  one(fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']), {
-    location: 'GetFleetRecord_ByFleetId', description: `Failed to get fleet for fleet id ${fleetId}`, code: 205, details: timedStatement,
-  })
+  one(fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']),
+    timedFailure('GetFleetRecord_ByFleetId', `Failed to get fleet for fleet id ${fleetId}`))
 
 export const GetFleetCompanyId = (fleetId: Id, on: Queries = database) =>
-  one(fleet(fleetId, on).select('companyid'), {
-    location: 'GetTabletFleet_ById', description: 'Failed to get fleet', code: 205, details: timedStatement,
-  })
+  one(fleet(fleetId, on).select('companyid'), timedFailure('GetTabletFleet_ById', 'Failed to get fleet'))
 
 export async function GetCompanyByFleetId(fleetId: Id, on: Queries = database) {
-  const failure = { location: 'GetCompanyByFleetId', code: 205, details: timedStatement }
-  const row = await one(fleet(fleetId, on).select('companyid'), { ...failure, description: `Failed to get fleet for Fleet ID ${fleetId}.` })
+  const location = 'GetCompanyByFleetId'
+  const row = await one(fleet(fleetId, on).select('companyid'), timedFailure(location, `Failed to get fleet for Fleet ID ${fleetId}.`))
   if (!row) return null
-  return one(on.selectFrom('cache_companydata').selectAll().where('id', '=', row.companyid), {
-    ...failure, description: `Failed to get Company from Fleet company ID ${row.companyid}.`,
-  })
+  return one(on.selectFrom('cache_companydata').selectAll().where('id', '=', row.companyid),
+    timedFailure(location, `Failed to get Company from Fleet company ID ${row.companyid}.`))
 }
 
 export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promise<boolean> {
@@ -127,9 +123,8 @@ export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promis
 
 /** No value means allowed: a fleet stored by an older version has none. */
 export async function AllowFollowUpWorkForFleet(fleetId: Id, on: Queries = database): Promise<boolean> {
-  const row = await one(fleet(fleetId, on).select('allowFollowupWork'), {
-    location: 'AllowFollowUpWorkForFleet', description: `Failed to get followup setting for fleet ID ${fleetId}`, code: 205, details: timedStatement,
-  })
+  const row = await one(fleet(fleetId, on).select('allowFollowupWork'),
+    timedFailure('AllowFollowUpWorkForFleet', `Failed to get followup setting for fleet ID ${fleetId}`))
   return (row?.allowFollowupWork ?? 'true') === 'true'
 }
 
@@ -144,9 +139,8 @@ export const GetInspectionLocationDetails = (locationId: Id, on: Queries = datab
   })
 
 export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
-  all(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)), {
-    location: 'GetVehiclesByLocationId', description: 'Failed to get vehicles', code: 205, details: timedStatement,
-  })
+  all(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
+    timedFailure('GetVehiclesByLocationId', 'Failed to get vehicles'))
 
 export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
   const record = await pullFleet(fleetId)

@@ -3,7 +3,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import {
   UpdateCache_GetLastDeletedDate, UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, UpdateCache_UpdateLastUpdatedDate,
 } from '@/database/dating'
-import { timedStatement } from '@/database/log'
+import { timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
@@ -33,9 +33,7 @@ export const UpdatePolicyDetails = writer('UpdatePolicyDetails', 'Failed to upda
 export const InitialCachePolicyDetails = writer('InitialCachePolicyDetails', 'Failed to cache policy details')
 
 export const DeletePolicies = (policyIds: readonly number[]) =>
-  deleteRows('cache_policydetails', 'PolicyId', policyIds, {
-    location: 'DeletePolicies', description: 'Failed to delete policies', code: 205, details: timedStatement,
-  })
+  deleteRows('cache_policydetails', 'PolicyId', policyIds, timedFailure('DeletePolicies', 'Failed to delete policies'))
 
 export const DeleteRemovedPolicyDetails = (policies: readonly Pick<Policy, 'PolicyId'>[]) =>
   deleteRows('cache_policydetails', 'PolicyId', policies.map(({ PolicyId }) => PolicyId), {
@@ -51,9 +49,7 @@ export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[], 
 }
 
 export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
-  deleteRows('cache_policyfleetlinks', 'id', linkIds, {
-    location: 'DeletePolicyFleetLinks', description: 'Failed to delete policy fleet links', code: 205, details: timedStatement,
-  })
+  deleteRows('cache_policyfleetlinks', 'id', linkIds, timedFailure('DeletePolicyFleetLinks', 'Failed to delete policy fleet links'))
 
 export const cachingPolicies = 'Caching policy details...'
 

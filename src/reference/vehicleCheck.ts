@@ -1,6 +1,6 @@
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
-import { timedStatement } from '@/database/log'
+import { timedFailure } from '@/database/log'
 import { run } from '@/database/query'
 import { flagOf } from '@/database/text'
 import { pullVehicleCheckQuestions, type VehicleCheckQuestion } from '@/server/questionnaires'
@@ -28,9 +28,7 @@ export async function GetVehicleCheckQuestions() {
 }
 
 export const DeleteVehicleCheckQuestions = (on: Queries = database) =>
-  run(on.deleteFrom('cache_vehiclecheckquestions'), {
-    location: 'DeleteVehicleCheckQuestions', description: 'Failed to delete vehicle check questions', code: 205, details: timedStatement,
-  })
+  run(on.deleteFrom('cache_vehiclecheckquestions'), timedFailure('DeleteVehicleCheckQuestions', 'Failed to delete vehicle check questions'))
 
 type Ordered = { questionOrder: number | null }
 const order = ({ questionOrder }: Ordered) => questionOrder ?? 0

@@ -1,7 +1,7 @@
 import type { CompiledQuery } from 'kysely'
 import { insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { transaction, type Queries } from '@/database/connection'
-import { timedStatement } from '@/database/log'
+import { timedFailure } from '@/database/log'
 import type { TableName } from '@/database/schema/schema'
 import { clearTable, rowsInPlace, storeRows, type List } from '@/reference/lists'
 
@@ -9,7 +9,7 @@ type Step = (statements: CompiledQuery[], total: number, tx: Queries) => Promise
 
 /** What the log is told if it fails. */
 export const logged = (location: string, description: string): Step => (statements, _, tx) =>
-  storeRows(statements, { location, description, code: 205, details: timedStatement }, tx)
+  storeRows(statements, timedFailure(location, description), tx)
 
 /** Shows how far a long list has come. */
 export const counted = (label: string): Step => (statements, total, tx) =>

@@ -1,5 +1,5 @@
 import { database, type Queries } from '@/database/connection'
-import { timedStatement } from '@/database/log'
+import { timedFailure } from '@/database/log'
 import { run } from '@/database/query'
 import { pushJobVehicle, pushOsvAxleConfig } from '@/server/vehicles'
 
@@ -16,12 +16,8 @@ export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, con
 
 /** The server knows of the job's other vehicle. */
 export const VehicleChange_PostProcessing = (jobId: string | number, on: Queries = database) =>
-  run(on.updateTable('jobs').set({ hasVehicleChanged: 'false' }).where('id', '=', String(jobId)), {
-    location: 'VehicleChange_PostProcessing',
-    description: `Failed to update hasVehicleChanged field for job ${jobId}`,
-    code: 205,
-    details: timedStatement,
-  })
+  run(on.updateTable('jobs').set({ hasVehicleChanged: 'false' }).where('id', '=', String(jobId)),
+    timedFailure('VehicleChange_PostProcessing', `Failed to update hasVehicleChanged field for job ${jobId}`))
 
 /** Once the server has taken the change, a flag that can't be cleared is only logged. */
 export async function ChangeVehicleOnKorvel(jobId: string | number, vehicleId: string | number): Promise<unknown> {
