@@ -1,6 +1,5 @@
 import { sql } from 'kysely'
-import { insertRows } from '@/database/batches'
-import { database, transaction, type Queries } from '@/database/connection'
+import { database, type Queries } from '@/database/connection'
 import { statement, timedStatement, type Failure } from '@/database/log'
 import { all, one, raw } from '@/database/query'
 import type { TableName } from '@/database/schema/schema'
@@ -8,7 +7,7 @@ import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type {
   DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
 } from '@/server/records'
-import { asSent, clearTable, id, rowsInPlace, storeRows, wholeWriter, words, wordsOr } from './lists'
+import { asSent, id, wholeWriter, words, wordsOr } from './lists'
 
 const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
   ({ location, description, code, details: code === 205 ? timedStatement : statement })
@@ -16,35 +15,37 @@ const told = (location: string, description: string, code: 201 | 202 | 205): Fai
 // Short lists of the server that the fitter picks from, each replaced whole.
 
 export const CacheSiteConditions = wholeWriter({
-  location: 'CacheSiteConditions', undeleted: 'Unable to delete site conditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
+  location: 'CacheSiteConditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
+  undeleted: told('CacheSiteConditions', 'Unable to delete site conditions', 201),
   row: (condition: SiteCondition) => [id(condition.KorvelSiteConditionId), words(condition.Condition)],
 })
 export const CacheTyreConditions = wholeWriter({
-  location: 'CacheTyreConditions', undeleted: 'Unable to delete tyre conditions', table: 'cache_tyreconditions', columns: ['id', 'conditionText'],
+  location: 'CacheTyreConditions', table: 'cache_tyreconditions', columns: ['id', 'conditionText'],
+  undeleted: told('CacheTyreConditions', 'Unable to delete tyre conditions', 201),
   row: (condition: TyreCondition) => [id(condition.KorvelTyreConditionId), words(condition.Condition)],
 })
 export const CacheDamageReasons = wholeWriter({
-  location: 'CacheDamageReasons', undeleted: 'Unable to delete damage reasons', table: 'cache_damagereasons', columns: ['id', 'damageReason'],
+  location: 'CacheDamageReasons', table: 'cache_damagereasons', columns: ['id', 'damageReason'],
+  undeleted: told('CacheDamageReasons', 'Unable to delete damage reasons', 201),
   row: (reason: DamageReason) => [id(reason.KorvelDamageReasonId), words(reason.Reason)],
 })
 export const CacheRepairTypes = wholeWriter({
-  location: 'CacheRepairTypes', undeleted: 'Unable to delete repair types', table: 'cache_repairtypes', columns: ['id', 'repairType'],
+  location: 'CacheRepairTypes', table: 'cache_repairtypes', columns: ['id', 'repairType'],
+  undeleted: told('CacheRepairTypes', 'Unable to delete repair types', 201),
   row: (type: RepairType) => [id(type.KorvelRepairTypeId), words(type.RepairType)],
 })
 export const CacheWorkPriorities = wholeWriter({
-  location: 'CacheWorkPriorities', undeleted: 'Unable to delete work priorities', table: 'cache_workpriority', columns: ['id', 'priority'],
+  location: 'CacheWorkPriorities', table: 'cache_workpriority', columns: ['id', 'priority'],
+  undeleted: told('CacheWorkPriorities', 'Unable to delete work priorities', 201),
   row: (priority: WorkPriority) => [id(priority.WorkPriorityId), asSent(priority.Name)],
 })
 
-/** The server may name an option twice: the later one holds. */
-export const CacheFollowUpWorkOptions = (options: readonly FollowUpWorkOption[]) =>
-  transaction(async tx => {
-    const location = 'CacheFollowUpWorkOptions'
-    const rows = rowsInPlace(options, option => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)], location)
-    await storeRows([clearTable('cache_followupworkoptions')], told(location, 'Failed to delete followup work options', 205), tx)
-    await storeRows(insertRows('insert or replace', 'cache_followupworkoptions', ['id', 'followUpWork'], rows),
-      told(location, 'Failed to insert followup work options', 205), tx)
-  })
+export const CacheFollowUpWorkOptions = wholeWriter({
+  location: 'CacheFollowUpWorkOptions', table: 'cache_followupworkoptions', columns: ['id', 'followUpWork'],
+  undeleted: told('CacheFollowUpWorkOptions', 'Failed to delete followup work options', 205),
+  unstored: told('CacheFollowUpWorkOptions', 'Failed to insert followup work options', 205),
+  row: (option: FollowUpWorkOption) => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)],
+})
 
 export const UpdateCache_ExtensionTypes = wholeWriter({
   location: 'UpdateCache_ExtensionTypes', table: 'cache_extensions', columns: ['extensionTypeId', 'extensionType'],

@@ -106,7 +106,8 @@ test('the whole lists replace their tables in the order of the server, or leave 
   await choices.CacheSiteConditions(list)
   const stored = [{ id: 9, conditionText: '%22Wet%22 it%27s' }, { id: 2, conditionText: 'Ice' }]
   expect(await choices.GetTabletSiteConditions()).toEqual(stored)
-  await expect(choices.CacheSiteConditions([list[0]!, list[0]!])).rejects.toMatchObject({ shown: true })
+  await rows(`create trigger refuse before insert on cache_siteconditions begin select raise(abort, 'no'); end`)
+  await expect(choices.CacheSiteConditions(list)).rejects.toMatchObject({ shown: true })
   expect(await choices.GetTabletSiteConditions()).toEqual(stored)
   await choices.CacheSiteConditions([])
   expect(await choices.GetTabletSiteConditions()).toEqual([])

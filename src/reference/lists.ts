@@ -93,20 +93,24 @@ export const datedWriter =
 
 interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
   location: string
-  /** What the log is told of a table that can't be emptied; without it that is the batch's first statement. */
-  undeleted?: string
-  /** For a list that may name a record twice: the later one holds. */
-  verb?: 'insert or replace'
+  /** What is told of a table that can't be emptied, and of rows that can't be written; without them the batch tells its own. */
+  undeleted?: Failure
+  unstored?: Failure
+  /** Shown before the count of a long list. */
+  label?: string
 }
 
-/** Replaces the whole table, in the order of the records; a failure leaves it as it was. */
+/** Replaces the whole table, in the order of the records, or leaves it as it was. Of two records with one key the later holds. */
 export const wholeWriter =
-  <Name extends TableName, Record>({ table, columns, row, location, undeleted, verb }: WholeList<Name, Record>) =>
+  <Name extends TableName, Record>({ table, columns, row, location, undeleted, unstored, label }: WholeList<Name, Record>) =>
   (records: readonly Record[], on: Queries = database) =>
     transaction(async tx => {
-      const inserts = insertRows(verb ?? 'insert', table, columns, rowsInPlace(records, row, location))
-      if (undeleted) await storeRows([clearTable(table)], { location, description: undeleted, code: 201 }, tx)
-      await SqliteBatchTransaction(undeleted ? inserts : [clearTable(table), ...inserts], tx)
+      const inserts = insertRows('insert or replace', table, columns, rowsInPlace(records, row, location))
+      if (undeleted) await storeRows([clearTable(table)], undeleted, tx)
+      const statements = undeleted ? inserts : [clearTable(table), ...inserts]
+      if (unstored) await storeRows(statements, unstored, tx)
+      else if (label) await SqliteNewBatchTransaction(statements, { label, total: records.length, count: 1 }, tx)
+      else await SqliteBatchTransaction(statements, tx)
     }, on)
 
 /** Writes rows over the stored ones, all or none. */

@@ -1,29 +1,28 @@
-import { insertRows } from '@/database/batches'
 import { CacheDataPull_AccessibleCompanies, CacheDataPull_AccessibleLocations, CacheDataPull_UsersCompanyDetails } from '@/server/pulls'
 import type { FleetLocation } from '@/server/records'
-import { asSent, clearTable, id, rowsInPlace, storeRows, wholeWriter, words, wordsOr } from './lists'
+import { asSent, id, wholeWriter, words, wordsOr } from './lists'
 
 const text = (value: string | null) => wordsOr(value, 'null')
 
-const locationColumns = [
-  'id', 'address1', 'address2', 'city', 'companyid', 'countryid', 'countryname', 'county', 'createdby', 'createddate',
-  'locationname', 'postcode', 'telephonenumber', 'fleetid',
-] as const
+const unstored = 'Failed to store locations'
 
-const locationRow = (place: FleetLocation) => [
-  id(place.FleetLocationId), text(place.Address1), text(place.Address2), text(place.City), place.CompanyId ?? null,
-  place.CountryId ?? null, text(place.CountryName), text(place.County), place.CreatedBy ?? null, asSent(place.CreatedDate),
-  text(place.LocationName), asSent(place.Postcode), asSent(place.TelephoneNumber), place.FleetId && place.FleetId > 0 ? place.FleetId : null,
-]
+const writeLocations = wholeWriter({
+  location: 'StoreLocations',
+  unstored: { file: 'index', location: 'StoreLocations', description: unstored, code: 201, alert: unstored },
+  table: 'cache_locations',
+  columns: [
+    'id', 'address1', 'address2', 'city', 'companyid', 'countryid', 'countryname', 'county', 'createdby', 'createddate',
+    'locationname', 'postcode', 'telephonenumber', 'fleetid',
+  ],
+  row: (place: FleetLocation) => [
+    id(place.FleetLocationId), text(place.Address1), text(place.Address2), text(place.City), place.CompanyId ?? null,
+    place.CountryId ?? null, text(place.CountryName), text(place.County), place.CreatedBy ?? null, asSent(place.CreatedDate),
+    text(place.LocationName), asSent(place.Postcode), asSent(place.TelephoneNumber), place.FleetId && place.FleetId > 0 ? place.FleetId : null,
+  ],
+})
 
 /** Fetches the places that the user may reach and puts them in place of the stored ones. */
-export async function StoreLocations() {
-  const rows = rowsInPlace(await CacheDataPull_AccessibleLocations(), locationRow, 'StoreLocations')
-  const alert = 'Failed to store locations'
-  await storeRows([clearTable('cache_locations'), ...insertRows('insert', 'cache_locations', locationColumns, rows)], {
-    file: 'index', location: 'StoreLocations', description: alert, code: 201, alert,
-  })
-}
+export const StoreLocations = async () => writeLocations(await CacheDataPull_AccessibleLocations())
 
 const writeCompanies = wholeWriter({
   location: 'StoreCompanyDetails',

@@ -5,9 +5,11 @@ import { GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions } from '@
 import type { RiskAssessmentQuestion, RiskAssessmentQuestionJobType } from '@/server/records'
 import { id, wholeWriter, words, wordsOr } from './lists'
 
+const failure = (location: string, description: string) => ({ location, description, code: 201 })
+
 const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
   location: 'CacheRiskAssessmentQuestionJobTypes',
-  undeleted: 'Unable to delete risk assessment question job types',
+  undeleted: failure('CacheRiskAssessmentQuestionJobTypes', 'Unable to delete risk assessment question job types'),
   table: 'cache_riskassessmentquestionjobtypes',
   columns: ['questionId', 'jobType'],
   row: (link: RiskAssessmentQuestionJobType) => [id(link.RiskAssessmentQuestionId), id(link.JobTypeId)],
@@ -15,7 +17,7 @@ const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
 
 export const CacheRiskAssessmentQuestions = wholeWriter({
   location: 'CacheRiskAssessmentQuestions',
-  undeleted: 'Unable to delete risk assessment questions',
+  undeleted: failure('CacheRiskAssessmentQuestions', 'Unable to delete risk assessment questions'),
   table: 'cache_riskassessmentquestions',
   columns: ['questionId', 'parentQuestionId', 'questionContent', 'type', 'isYesValid', 'isNoValid', 'isMandatory'],
   row: (question: RiskAssessmentQuestion) => [
@@ -33,8 +35,6 @@ export async function DownloadRiskAssessmentQuestions() {
     await CacheRiskAssessmentQuestionJobTypes(jobTypes, tx)
   })
 }
-
-const failure = (location: string, description: string) => ({ location, description, code: 201 })
 
 const questionsOf = (jobTypeId: number, on: Queries) =>
   on.selectFrom('cache_riskassessmentquestions as question')

@@ -26,7 +26,6 @@ export const StoreVehicleTypes = wholeWriter({
 
 export const StoreStatusUpdateReasons = wholeWriter({
   location: 'StoreStatusUpdateReasons',
-  verb: 'insert or replace',
   table: 'cache_statusupdatereasons',
   columns: ['reasonId', 'reasonContent', 'statusTypeId'],
   row: (reason: StatusReason) => [id(reason.ReasonId), words(reason.ReasonName), reason.AssociatedStatusTypeId],

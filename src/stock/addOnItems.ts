@@ -1,12 +1,12 @@
-import { id } from '@/reference/lists'
+import { timedFailure } from '@/database/log'
+import { id, wholeWriter } from '@/reference/lists'
 import type { AddOnItem } from '@/server/stock'
-import { counted, logged, warehouseWriter } from './warehouseLists'
 
 /** The catalogue of goods and services that the van does not carry. */
-export const UpdateCache_AncillaryStock = warehouseWriter({
+export const UpdateCache_AncillaryStock = wholeWriter({
   location: 'UpdateCache_AncillaryStock',
-  clear: logged('DeleteAncillaryStock', 'Failed to clear cache_ancillarystock'),
-  store: counted('Caching Ancillary Stock...'),
+  undeleted: timedFailure('DeleteAncillaryStock', 'Failed to clear cache_ancillarystock'),
+  label: 'Caching Ancillary Stock...',
   table: 'cache_ancillarystock',
   columns: ['stockId', 'stockCode', 'stockLongDescription', 'workItemTypeId'],
   row: (item: AddOnItem) => [id(item.StockId), item.StockCode, item.StockDescription, item.WorkTypeId],

@@ -1,11 +1,11 @@
-import { id } from '@/reference/lists'
+import { timedFailure } from '@/database/log'
+import { id, wholeWriter } from '@/reference/lists'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
-import { counted, logged, warehouseWriter } from './warehouseLists'
 
-const replaceStockIds = warehouseWriter({
+const replaceStockIds = wholeWriter({
   location: 'InsertCasingStockIds',
-  clear: logged('DeleteCasingStockIds', 'Failed to delete casing stock ids'),
-  store: logged('InsertCasingStockIds', 'Failed to insert casing stock ids'),
+  undeleted: timedFailure('DeleteCasingStockIds', 'Failed to delete casing stock ids'),
+  unstored: timedFailure('InsertCasingStockIds', 'Failed to insert casing stock ids'),
   table: 'cache_casingstockids',
   columns: ['stockId', 'size', 'description'],
   row: (line: CasingSize) => [id(line.StockId), line.Code, line.Description],
@@ -17,20 +17,20 @@ export async function InsertCasingStockIds(lines: readonly CasingSize[]) {
 }
 
 /** The destinations for which the warehouse makes a casing. */
-export const InsertWmsCasingDestinations = warehouseWriter({
+export const InsertWmsCasingDestinations = wholeWriter({
   location: 'InsertWmsCasingDestinations',
-  clear: logged('DeleteWmsCasingDestinations', 'Failed to delete wms casing destinations'),
-  store: logged('InsertWmsCasingDestinations', 'Failed to insert wms casing destination'),
+  undeleted: timedFailure('DeleteWmsCasingDestinations', 'Failed to delete wms casing destinations'),
+  unstored: timedFailure('InsertWmsCasingDestinations', 'Failed to insert wms casing destination'),
   table: 'cache_wmscasingdestinations',
   columns: ['casingDestinationId'],
   row: (destinationId: number) => [id(destinationId)],
 })
 
 /** The warehouse's customer behind each fleet. One without a ledger of its own is its own ledger. */
-export const InsertOstivCustomerDetails = warehouseWriter({
+export const InsertOstivCustomerDetails = wholeWriter({
   location: 'InsertOstivCustomerDetails',
-  clear: logged('DeleteOstivCustomerDetails', 'Failed to delete ostiv customer detail'),
-  store: counted('Caching Ostiv Customer Details...'),
+  undeleted: timedFailure('DeleteOstivCustomerDetails', 'Failed to delete ostiv customer detail'),
+  label: 'Caching Ostiv Customer Details...',
   table: 'cache_ostivcustomerdetail',
   columns: ['korvelFleetId', 'ostivCustomerId', 'fleetCode', 'ostivLedgerFleetId', 'ostivLedgerCustomerId', 'ledgerFleetCode'],
   row: (customer: WarehouseCustomer) => [
