@@ -1,7 +1,7 @@
-import { device, type DeviceKey } from '@/device/stores'
+import { device } from '@/device/stores'
 import { CreateLogEntry } from '@/database/log'
 import { wholeNumber } from '@/database/text'
-import { endpoint, listOf, numberOf } from './endpoint'
+import { endpoint, listOf, numberOf, recordOf } from './endpoint'
 import type { CallFailed } from './failures'
 import type { Call } from './transport'
 
@@ -36,17 +36,18 @@ export interface WarehouseCustomer {
 
 interface VanLogin { Employee: string | null; VehicleContainer: string; DepotId: number; VehicleId: number }
 
-const login = endpoint<[DeviceKey, string | number | null][], [vanVrm: string]>('/LiveStockAPI/LiveStockLogin', null, {
+const login = endpoint<VanLogin, [vanVrm: string]>('/LiveStockAPI/LiveStockLogin', null, {
   fields: vanVrm => ({ vanVrm }),
-  take: ({ Employee, VehicleContainer, DepotId, VehicleId }: VanLogin) => [
-    ['employeeRef', Employee], ['currentVehicleContainer', VehicleContainer], ['depotId', DepotId], ['currentWmsVehicleId', VehicleId],
-  ],
+  take: recordOf<VanLogin>,
 })
 
 /** Signs the van in to the warehouse. The device keeps who it is there; its registration it keeps once it has the van's stock. */
 export async function LiveStockLogin(registration: string) {
   const van = await login(registration)
-  for (const [key, value] of van) device.set(key, String(value ?? ''))
+  device.set('employeeRef', van.Employee ?? '')
+  device.set('currentVehicleContainer', van.VehicleContainer)
+  device.set('depotId', String(van.DepotId))
+  device.set('currentWmsVehicleId', String(van.VehicleId))
 }
 
 const named = (location: string) => ['apicommon', location] as const
