@@ -1,6 +1,7 @@
-import type { RawBuilder } from 'kysely'
+import { sql, type RawBuilder } from 'kysely'
 import type { Queries } from './connection'
 import { reported, type Failure } from './log'
+import type { TableName } from './schema/schema'
 
 interface Query<Row> {
   execute(): Promise<Row[]>
@@ -27,4 +28,9 @@ export const raw = <Row>(statement: RawBuilder<Row>, on: Queries): Query<Row> =>
 /** An insert, update or delete. */
 export async function run(query: Query<unknown>, failure: Failure): Promise<void> {
   await all(query, failure)
+}
+
+export async function count(table: TableName, failure: Failure, on: Queries, which = sql`true`): Promise<number> {
+  const row = await one(raw(sql<{ count: number }>`select count(*) as count from ${sql.table(table)} where ${which}`, on), failure)
+  return row!.count
 }

@@ -2,7 +2,6 @@ import { database, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { timedFailure, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
-import { GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from './counts'
 
 const failure = (location: string, description: string, code = 203): Failure => ({ location, description, code })
 
@@ -47,6 +46,12 @@ export const GetPendingJob = (temporaryId: string, on: Queries = database) =>
 export const GetListOfUnsyncedCompletedJobs = (on: Queries = database) =>
   idsOf(all(jobs(on).select('id').where('status', '=', JobStatus.Completed),
     failure('GetListOfUnsyncedCompletedJobs', 'Failed to get list on completed jobs that are not synced')))
+
+/** One for each update: a job can be named more than once. */
+export const GetListOfJobIdsForPendingStatusUpdate_ForStatusId = (statusId: number, on: Queries = database) =>
+  idsOf(all(on.selectFrom('queue_statusupdates').select('jobid as id').where('statusid', '=', statusId),
+    failure('GetListOfJobIdsForPendingStatusUpdate_ForStatusId',
+      `Failed to generate list of job Ids with a pending status with status Id ${statusId}`)))
 
 /** Rejections that wait for the server come first; a job can be named twice. */
 export async function GetListOfCancelledAndRejectedJobs(on: Queries = database): Promise<string[]> {

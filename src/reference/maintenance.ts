@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
-import { one, raw, run } from '@/database/query'
+import { count, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
 import { clearTable, storeRows } from './lists'
 
@@ -13,16 +13,13 @@ export async function DeleteAllFromCacheTable_ForTableName(clear: boolean, table
   }, on)
 }
 
-async function count(table: TableName, location: string, description: string, code: number, on: Queries): Promise<number> {
-  const row = await one(raw<{ count: number }>(sql`select count(id) as count from ${sql.table(table)}`, on), { location, description, code })
-  return row!.count
-}
-
 export const GetNumberOfItems_ForTableName = (table: TableName, on: Queries = database) =>
-  count(table, 'GetNumberOfItems_ForTableName', `Failed to get number of items in the table ${table}`, 203, on)
+  count(table, {
+    location: 'GetNumberOfItems_ForTableName', description: `Failed to get number of items in the table ${table}`, code: 203,
+  }, on)
 
 const counter = (name: string, table: TableName, told: string, code = 203) => (on: Queries = database) =>
-  count(table, `GetNumberOfItemsCached_${name}`, `Failed to get number of cached ${told}`, code, on)
+  count(table, { location: `GetNumberOfItemsCached_${name}`, description: `Failed to get number of cached ${told}`, code }, on)
 
 export const GetNumberOfItemsCached_Fleets = counter('Fleets', 'cache_fleetdata', 'fleets', 204)
 export const GetNumberOfItemsCached_Vehicles = counter('Vehicles', 'cache_vehicledata', 'vehicles')

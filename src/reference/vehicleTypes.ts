@@ -1,4 +1,5 @@
 import { database, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
 import { timedFailure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
@@ -36,9 +37,11 @@ const reasonReader = (statusTypeId: number, location: string, told: string) => a
   orNull(await all(on.selectFrom('cache_statusupdatereasons').selectAll().where('statusTypeId', '=', statusTypeId),
     timedFailure(location, `Failed to get status update reasons for ${told}`)))
 
-export const GetStatusUpdateReasons_Eta = reasonReader(23, 'GetStatusUpdateReasons_Eta', 'ETA status update')
-export const GetStatusUpdateReasons_ArrivedAtSite = reasonReader(24, 'GetStatusUpdateReasons_ArrivedAtSite', 'Arrived At Site status')
-export const GetStatusUpdateReasons_EstCompletion = reasonReader(25, 'GetStatusUpdateReasons_EstCompletion', 'Estimated Completion status update')
+export const GetStatusUpdateReasons_Eta = reasonReader(JobStatus.EtaToSite, 'GetStatusUpdateReasons_Eta', 'ETA status update')
+export const GetStatusUpdateReasons_ArrivedAtSite =
+  reasonReader(JobStatus.ArrivedOnSite, 'GetStatusUpdateReasons_ArrivedAtSite', 'Arrived At Site status')
+export const GetStatusUpdateReasons_EstCompletion =
+  reasonReader(JobStatus.EstimatedCompletion, 'GetStatusUpdateReasons_EstCompletion', 'Estimated Completion status update')
 
 export const GetAllVehicleTypes = (on: Queries = database) =>
   all(on.selectFrom('cache_vehicletypes').selectAll(), timedFailure('GetAllVehicleTypes', 'Failed to get vehicle types'))

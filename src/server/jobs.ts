@@ -1,5 +1,6 @@
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
+import { JobType } from '@/database/kinds'
 import { CreateLogEntry } from '@/database/log'
 import { CheckConnectionToServer } from './connection'
 import { endpoint, listOf, recordOf } from './endpoint'
@@ -76,7 +77,7 @@ export interface NewJob {
 }
 
 const asTexts = (ids: number[] | null) => listOf(ids).map(String)
-const running = (jobs: JobListRecord[]) => jobs.filter(({ jobTypeId }) => jobTypeId !== 4 && jobTypeId !== 5)
+const running = (jobs: JobListRecord[]) => jobs.filter(({ jobTypeId }) => jobTypeId !== JobType.FleetAudit && jobTypeId !== JobType.FleetInspection)
 
 export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
   '/TabletAPI/GetJobDetails_ForJobId',
@@ -145,7 +146,7 @@ export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
  * know yet has a temporary id, which is no number: its link follows later.
  */
 export async function linkToParent(reply: NewJobReply | 0, { jobTypeId, parentjobid }: NewJob): Promise<NewJobReply | 0> {
-  if (reply && jobTypeId === 5 && /^\d+$/.test(String(parentjobid))) {
+  if (reply && jobTypeId === JobType.FleetInspection && /^\d+$/.test(String(parentjobid))) {
     await SetParentJobId(reply.KorvelUniqueJobId, parentjobid).catch((error: unknown) => {
       if (!(error instanceof CallFailed)) throw error
     })

@@ -3,6 +3,7 @@ import { localDateTimeText } from '@/device/clock'
 import { inGroups, inserter, insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, Reported, reported } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, one, run } from '@/database/query'
@@ -26,8 +27,8 @@ interface JobVehicle {
 export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
   const failure = { location: 'CheckJobsForVehicleId', code: 201 }
   // A job that was sent when it was paused has a date too; completed since, it waits again.
-  const waits = sql<boolean>`not (status is 12 or (
-    status is 11 and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
+  const waits = sql<boolean>`not (status is ${JobStatus.Sent} or (
+    status is ${JobStatus.Completed} and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
   const jobs = await all(on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(waits),
     { ...failure, description: 'Failed to get jobs' })
   if (!jobs.length) return []
