@@ -7,7 +7,8 @@ import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_Tyr
 import { UpdateCache_OtcTyreLinks } from '@/reference/products'
 import { GetOtcTyreLinks } from '@/server/pulls'
 import { AuthenticateLogin } from '@/server/session'
-import { UpdateCache_VehicleAxleData, UpdateCache_VehicleData } from '@/vehicles/cache'
+import { UpdateCache_VehicleAxleData } from '@/vehicles/axles'
+import { UpdateCache_VehicleData } from '@/vehicles/cache'
 
 const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
 const ms = (value: number) => `${value < 10 ? value.toFixed(1) : Math.round(value)} ms`

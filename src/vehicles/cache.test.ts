@@ -5,6 +5,7 @@ import { rows } from '~test/database'
 import { progress } from '@/database/progress'
 import { CallFailed } from '@/server/failures'
 import type { ParsedAxle } from './axleConfig'
+import { SignInRefreshAxleData, UpdateCache_VehicleAxleData } from './axles'
 import * as cache from './cache'
 
 const path = '/TabletAPI/CacheVehicleData_Chunk'
@@ -92,14 +93,14 @@ const old = `insert into cache_vehicleaxledata (vehicleid, axleOrder) values ('1
 
 test('axles take the place of those of their vehicles, or of all', async () => {
   await rows(old)
-  await cache.UpdateCache_VehicleAxleData([], false)
+  await UpdateCache_VehicleAxleData([], false)
   expect(await axles()).toHaveLength(3)
-  await cache.UpdateCache_VehicleAxleData([axle(1), { vehicleId: 3, axleOrder: 0 }], false)
+  await UpdateCache_VehicleAxleData([axle(1), { vehicleId: 3, axleOrder: 0 }], false)
   expect(await axles()).toEqual([['1', 0, 'axle_drive', 4], ['2', 0, null, null], ['3', 0, '', 0]])
   expect(await dated()).toEqual(['cache_vehicleaxledata'])
-  await cache.UpdateCache_VehicleAxleData(Array.from({ length: 500 }, (_, order) => axle(4, order)), true)
+  await UpdateCache_VehicleAxleData(Array.from({ length: 500 }, (_, order) => axle(4, order)), true)
   expect(await axles()).toHaveLength(500)
-  await cache.UpdateCache_VehicleAxleData([], true)
+  await UpdateCache_VehicleAxleData([], true)
   expect(await axles()).toEqual([])
 })
 
@@ -107,7 +108,7 @@ test.each([['insert', 'Batch transaction query failed', 201], ['delete', 'Failed
   'axles whose %s fails leave the old ones', async (event, description, code) => {
     await rows(old)
     await rows(`create trigger fault before ${event} on cache_vehicleaxledata begin select raise(abort, 'fault'); end`)
-    await expect(cache.UpdateCache_VehicleAxleData([axle(1)], false)).rejects.toThrow(description)
+    await expect(UpdateCache_VehicleAxleData([axle(1)], false)).rejects.toThrow(description)
     expect(await axles()).toHaveLength(3)
     expect((await log()).map(entry => entry.slice(1))).toEqual([[description, code]])
   })
@@ -118,11 +119,11 @@ test('axles changed here hold until the server has heard of them, and vehicles n
   await rows(`insert into queue_axleconfigs (vehicleid) values ('1')`)
   await answers(path, [vehicle(1), vehicle(2)], [], [vehicle(3)], [])
   const storeAxles: Parameters<typeof cache.UpdateCache_VehicleData>[1] = async (found, tx) => {
-    await cache.SignInRefreshAxleData(tx)
-    await cache.UpdateCache_VehicleAxleData(found, false, tx)
+    await SignInRefreshAxleData(tx)
+    await UpdateCache_VehicleAxleData(found, false, tx)
   }
   await cache.UpdateCache_VehicleData(texts, storeAxles)
-  await cache.UpdateCache_VehicleAxleData([axle(1), axle(2)], true)
+  await UpdateCache_VehicleAxleData([axle(1), axle(2)], true)
   expect(await rows('select id, make, osvaxleconfig from cache_vehicledata order by id')).toEqual([['1', 'Strand', '2S;2D;2D;'], ['2', 'Strand', '2S;4D;']])
   expect((await axles()).map(([id]) => id)).toEqual(['1', '1', '2'])
   await rows(`create trigger fault before insert on cache_vehicleaxledata begin select raise(abort, 'fault'); end`)
@@ -133,7 +134,7 @@ test('axles changed here hold until the server has heard of them, and vehicles n
 test('at sign-in the axles of jobs stay', async () => {
   await rows(old)
   await rows(`insert into jobs (id, vehicleid, status) values ('a', 1, 12), ('b', null, 4)`)
-  await cache.SignInRefreshAxleData()
+  await SignInRefreshAxleData()
   expect((await axles()).map(([id]) => id)).toEqual(['1', '1'])
 })
 

@@ -1,18 +1,19 @@
 import { sql, type CompiledQuery, type Selectable } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
-import { inGroups, inserter, insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from '@/database/batches'
+import { inGroups, inserter, insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, Reported, reported } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all, one, run } from '@/database/query'
+import { all, one } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf } from '@/database/text'
 import { id, rowsOf, storeRows, words, wordsOr } from '@/reference/lists'
 import { CreateIndex_VehicleVRM } from '@/reference/maintenance'
 import { CacheChunkDataPull_Vehicles, type VehicleChunkRecord } from '@/server/vehicles'
-import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
+import type { ParsedAxle } from './axleConfig'
+import { GetVehicleIdsWithOwnAxles, InitialCacheAxleData } from './axles'
 
 export type TabletVehicleRecord = Selectable<Schema['cache_vehicledata']>
 
@@ -37,25 +38,6 @@ export async function CheckJobsForVehicleId(on: Queries = database): Promise<Job
     { ...failure, description: 'Failed to get vehicles' })
   const held = new Map(vehicles.map(vehicle => [vehicle.id, vehicle]))
   return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
-}
-
-/** The vehicles whose axles were changed here: until the server has heard of it, the fitter's own hold. */
-export async function GetVehicleIdsWithOwnAxles(on: Queries = database): Promise<Set<unknown>> {
-  const changes = on.selectFrom('queue_axleconfigs').innerJoin('cache_vehicledata', 'cache_vehicledata.id', 'vehicleid')
-  const vehicles = await all(changes.select('vehicleid'),
-    { location: 'GetVehicleIdsWithOwnAxles', description: 'Failed to get axle changes', code: 203 })
-  return new Set(vehicles.map(({ vehicleid }) => vehicleid))
-}
-
-/** Adds the vehicles' axles to the list. */
-export function InitialCacheAxleData(vehicles: readonly VehicleChunkRecord[], axleList: ParsedAxle[]) {
-  for (const vehicle of vehicles) {
-    try {
-      axleList.push(...(ConvertAxleConfigString(vehicle) ?? []))
-    } catch {
-      // The log knows; the other vehicles have theirs.
-    }
-  }
 }
 
 const columns = [
@@ -122,41 +104,6 @@ export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: 
     await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicledata', tx)
   })
 }
-
-const insertAxles = inserter('insert', 'cache_vehicleaxledata', ['vehicleid', 'axleOrder', 'axleType', 'numWheels'])
-
-function* axleInserts(axles: readonly ParsedAxle[]) {
-  for (const group of inGroups(axles)) {
-    yield insertAxles(rowsOf(group, ({ vehicleId, axleOrder, axleType = '', numTyres = 0 }) =>
-      [String(id(vehicleId)), axleOrder, axleType, numTyres], 'UpdateCache_VehicleAxleData'))
-  }
-}
-
-/**
- * Replaces the axles of the vehicles in the list; a complete refresh removes those of all others too. Axles that were changed
- * here stay.
- */
-export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], completeRefresh: boolean, on: Queries = database) =>
-  transaction(async tx => {
-    const own = await GetVehicleIdsWithOwnAxles(tx)
-    const others = own.size ? axles.filter(({ vehicleId }) => !own.has(String(vehicleId))) : axles
-    const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
-    const [not, listed] = completeRefresh ? [sql`not`, [...own]] : [sql``, ids]
-    await run(tx.deleteFrom('cache_vehicleaxledata')
-      .where(sql<boolean>`vehicleid ${not} in (select cast(value as text) from json_each(${JSON.stringify(listed)}))`), {
-      location: 'UpdateCache_VehicleAxleData', description: 'Failed to delete existing axles in cache', code: 204,
-    })
-    if (!axles.length) return
-    await SqliteBatchTransaction(axleInserts(others), tx)
-    await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)
-  }, on)
-
-/** Removes the axles of all vehicles that no job here has, but for those that were changed here. */
-export const SignInRefreshAxleData = (on: Queries = database) =>
-  run(on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
-    select cast(vehicleid as text) from jobs where vehicleid is not null
-    union select vehicleid from queue_axleconfigs where vehicleid is not null
-  )`), { location: 'SignInRefreshAxleData', description: 'Failed to delete axle data', code: 205 })
 
 interface NewVehicle {
   /** The temporary one, under which it waits to be made on the server. */

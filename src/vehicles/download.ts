@@ -6,7 +6,7 @@ import { encodeText, flagOf } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
 import { CallFailed } from '@/server/failures'
 import { pullVehicle } from '@/server/vehicles'
-import { GetVehicleIdsWithOwnAxles } from './cache'
+import { GetVehicleIdsWithOwnAxles } from './axles'
 
 const encoded = (text: string | null) => encodeText(text ?? '')
 

@@ -1,0 +1,62 @@
+import { sql } from 'kysely'
+import { inGroups, inserter, SqliteBatchTransaction } from '@/database/batches'
+import { database, transaction, type Queries } from '@/database/connection'
+import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { all, run } from '@/database/query'
+import { id, rowsOf } from '@/reference/lists'
+import type { VehicleChunkRecord } from '@/server/vehicles'
+import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
+
+/** The vehicles whose axles were changed here: until the server has heard of it, the fitter's own hold. */
+export async function GetVehicleIdsWithOwnAxles(on: Queries = database): Promise<Set<unknown>> {
+  const changes = on.selectFrom('queue_axleconfigs').innerJoin('cache_vehicledata', 'cache_vehicledata.id', 'vehicleid')
+  const vehicles = await all(changes.select('vehicleid'),
+    { location: 'GetVehicleIdsWithOwnAxles', description: 'Failed to get axle changes', code: 203 })
+  return new Set(vehicles.map(({ vehicleid }) => vehicleid))
+}
+
+/** Adds the vehicles' axles to the list. */
+export function InitialCacheAxleData(vehicles: readonly VehicleChunkRecord[], axleList: ParsedAxle[]) {
+  for (const vehicle of vehicles) {
+    try {
+      axleList.push(...(ConvertAxleConfigString(vehicle) ?? []))
+    } catch {
+      // The log knows; the other vehicles have theirs.
+    }
+  }
+}
+
+const insertAxles = inserter('insert', 'cache_vehicleaxledata', ['vehicleid', 'axleOrder', 'axleType', 'numWheels'])
+
+function* axleInserts(axles: readonly ParsedAxle[]) {
+  for (const group of inGroups(axles)) {
+    yield insertAxles(rowsOf(group, ({ vehicleId, axleOrder, axleType = '', numTyres = 0 }) =>
+      [String(id(vehicleId)), axleOrder, axleType, numTyres], 'UpdateCache_VehicleAxleData'))
+  }
+}
+
+/**
+ * Replaces the axles of the vehicles in the list; a complete refresh removes those of all others too. Axles that were changed
+ * here stay.
+ */
+export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], completeRefresh: boolean, on: Queries = database) =>
+  transaction(async tx => {
+    const own = await GetVehicleIdsWithOwnAxles(tx)
+    const others = own.size ? axles.filter(({ vehicleId }) => !own.has(String(vehicleId))) : axles
+    const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
+    const [not, listed] = completeRefresh ? [sql`not`, [...own]] : [sql``, ids]
+    await run(tx.deleteFrom('cache_vehicleaxledata')
+      .where(sql<boolean>`vehicleid ${not} in (select cast(value as text) from json_each(${JSON.stringify(listed)}))`), {
+      location: 'UpdateCache_VehicleAxleData', description: 'Failed to delete existing axles in cache', code: 204,
+    })
+    if (!axles.length) return
+    await SqliteBatchTransaction(axleInserts(others), tx)
+    await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)
+  }, on)
+
+/** Removes the axles of all vehicles that no job here has, but for those that were changed here. */
+export const SignInRefreshAxleData = (on: Queries = database) =>
+  run(on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
+    select cast(vehicleid as text) from jobs where vehicleid is not null
+    union select vehicleid from queue_axleconfigs where vehicleid is not null
+  )`), { location: 'SignInRefreshAxleData', description: 'Failed to delete axle data', code: 205 })
