@@ -3,7 +3,7 @@ import { JobStatus, JobType, WorkItemType } from '@/database/kinds'
 import { CreateLogEntry, timedFailure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
-import { change } from '@/jobs/updates'
+import { changeJob } from '@/jobs/updates'
 import { GetWorkitemsByJobId } from '@/jobs/workItems'
 import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/audits'
 
@@ -42,7 +42,7 @@ export async function UpdateChildJobType({ jobId }: { jobId: string | number }, 
   const work = await GetWorkitemsByJobId(String(jobId), on)
   if (!work) return
   const quick = work[0]!.workitemtypeid === WorkItemType.QuickInspection
-  await change(String(jobId), { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) }, {
+  await changeJob(String(jobId), { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) }, {
     location: 'UpdateChildJobType', description: 'Failed to update Child Job Type', code: 205,
   }, on)
 }
@@ -50,10 +50,10 @@ export async function UpdateChildJobType({ jobId }: { jobId: string | number }, 
 const failure = (location: string, told: string) => ({ file: 'jobcommon', location, description: `Failed to update ${told}`, code: 203 })
 
 export const UpdateVehicleAuditInspectType = (jobId: string, full: boolean, quick: boolean, on: Queries = database) =>
-  change(jobId, { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) }, failure('PauseVehicleAudit', 'job'), on)
+  changeJob(jobId, { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) }, failure('PauseVehicleAudit', 'job'), on)
 
 export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
-  change(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, failure('CompleteVehicleAudit', 'job'), on)
+  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, failure('CompleteVehicleAudit', 'job'), on)
 
 /** The vehicle was seen at this location. An inspection that is only paused has the date "NULL" and leaves the last one. */
 export const UpdateAuditVehicleData = (vehicleId: string | number, locationId: Id, lastInspected: string, on: Queries = database) =>
@@ -62,15 +62,15 @@ export const UpdateAuditVehicleData = (vehicleId: string | number, locationId: I
     .where('id', '=', String(vehicleId)), failure('UpdateAuditVehicleData', 'vehicle'))
 
 export const SetEndDateForAuditChild = (jobId: string, on: Queries = database) =>
-  change(jobId, { completeddate: Date.now() }, failure('SetEndDateForAuditChild', 'job'), on)
+  changeJob(jobId, { completeddate: Date.now() }, failure('SetEndDateForAuditChild', 'job'), on)
 
 export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
-  change(jobId, { status: JobStatus.Paused }, failure('PauseQuickInspectAudit', 'job'), on)
+  changeJob(jobId, { status: JobStatus.Paused }, failure('PauseQuickInspectAudit', 'job'), on)
 
 /** From start to end; without either the minutes stay. */
 export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {
   const failed = failure('SetTotalMinutesWorkedForAuditChild', 'job')
   const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
   if (!job?.starteddate || !job.completeddate) return
-  await change(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - job.starteddate) / 60_000)) }, failed, on)
+  await changeJob(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - job.starteddate) / 60_000)) }, failed, on)
 }

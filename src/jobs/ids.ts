@@ -76,7 +76,7 @@ const UpdateSessionStorageData: Follow = (oldId, newId) => {
 
 /**
  * The open screen goes over to the new id in the step that starts the transaction, so that what it writes from then on
- * comes after it; and back where it fails. A transaction that does more than replace the id is started in here itself.
+ * comes after it; and back where it fails. So where more is written with the new id, `replace` is that whole transaction.
  */
 export async function underNewId(oldId: string, newId: string, replace: () => Promise<void>) {
   const followed = [follow('currentjobid'), follow('parentjobid'), UpdateSessionStorageData].filter(go => go(oldId, newId))

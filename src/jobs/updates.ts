@@ -11,36 +11,36 @@ import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
 
 /** A job that the device does not hold changes nothing. */
-export const change = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failure: Failure, on: Queries) =>
+export const changeJob = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failure: Failure, on: Queries) =>
   run(on.updateTable('jobs').set(fields).where('id', '=', jobId), failure)
 
 const updated = (location: string, told: string): Failure => ({ location, description: `Failed to update ${told}`, code: 202 })
 
 export const UpdateJobStatus_ForJobId = (jobId: string, statusId: number, on: Queries = database) =>
-  change(jobId, { status: statusId, lastmodifieddate: Date.now() }, updated('UpdateJobStatus_ForJobId', 'job status'), on)
+  changeJob(jobId, { status: statusId, lastmodifieddate: Date.now() }, updated('UpdateJobStatus_ForJobId', 'job status'), on)
 
 export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, on: Queries = database) =>
-  change(jobId, { synced: flagOf(synced) }, updated('UpdateJobSyncedStatus_ForJobId', 'job synced status'), on)
+  changeJob(jobId, { synced: flagOf(synced) }, updated('UpdateJobSyncedStatus_ForJobId', 'job synced status'), on)
 
 export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on: Queries = database) =>
-  change(jobId, { starteddate: started }, updated('UpdateJobStartedDate_ForJobId', 'job started date'), on)
+  changeJob(jobId, { starteddate: started }, updated('UpdateJobStartedDate_ForJobId', 'job started date'), on)
 
 /** When the server had the job. Belongs to each change to status 12: a job without it is never cleared away. */
 export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>
-  change(jobId, { sentdate: Date.now() }, { location: 'SetJobCompletionDate', description: 'Unable to set sent date', code: 201 }, on)
+  changeJob(jobId, { sentdate: Date.now() }, { location: 'SetJobCompletionDate', description: 'Unable to set sent date', code: 201 }, on)
 
 export const SetInspectionType = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
-  change(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, {
+  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, {
     location: 'SetInspectionType',
     description: `Failed to update quickinspectcomplete/fullinspectcomplete flags for JobId: ${jobId}`,
     code: 205,
   }, on)
 
 export const SetJobIsLabour = (jobId: string, labour: boolean, on: Queries = database) =>
-  change(jobId, { rates_LabourCharge: flagOf(labour) }, timedFailure('SetJobIsLabour', `Failed to set rates_LabourCharge flag for job ${jobId}`), on)
+  changeJob(jobId, { rates_LabourCharge: flagOf(labour) }, timedFailure('SetJobIsLabour', `Failed to set rates_LabourCharge flag for job ${jobId}`), on)
 
 export const UpdateJobVehicleType = (jobId: string, vehicleTypeId: number, on: Queries = database) =>
-  change(jobId, { vehicleTypeId }, timedFailure('UpdateJobVehicleType', `Failed to update vehicle type id for job ${jobId}`), on)
+  changeJob(jobId, { vehicleTypeId }, timedFailure('UpdateJobVehicleType', `Failed to update vehicle type id for job ${jobId}`), on)
 
 /** Closes a job on the device: completed, with the movement that tells the warehouse of it, or paused. */
 export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, settings: CompanySettings, on: Queries = database) {
@@ -65,7 +65,7 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
  * A paused job stays paused.
  */
 export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: number, lastModified: number | null, on: Queries = database) =>
-  change(jobId, {
+  changeJob(jobId, {
     synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (9, 11), 'true', synced)`,
     sentdate: Date.now(),
     ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),

@@ -27,14 +27,12 @@ export interface Call {
 /** No caller sets a limit but the connection check. What is being sent can take long, a silent server is given up sooner. */
 const patience = { sending: 15 * 60_000, silence: 60_000 }
 
-const timedOut = () => new DOMException('No answer', 'TimeoutError')
-
 /** Ends the call when nothing has come for so long; a whole limit is not put off by what comes. */
 function watch(call: Call) {
   const control = new AbortController()
   const small = call.form === undefined || call.form === 'query' || call.form === 'form'
   const limit = call.timeout ?? (small ? patience.silence : patience.sending)
-  const start = () => setTimeout(() => control.abort(timedOut()), limit)
+  const start = () => setTimeout(() => control.abort(new DOMException('No answer', 'TimeoutError')), limit)
   let timer = start()
   return {
     signal: control.signal,
