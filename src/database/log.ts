@@ -33,6 +33,10 @@ export async function CreateLogEntry(entry: LogEntry, on: Queries = database): P
   }
 }
 
+/** What is no error. */
+export const logInfo = (entry: Omit<LogEntry, 'code' | 'isError'>, on?: Queries) =>
+  CreateLogEntry({ ...entry, code: 0, isError: false }, on)
+
 /** Someone has been told: the log, and the person too where `shown` is set. */
 export class Reported extends Error {
   constructor(description: string, readonly shown = false, cause?: unknown) {

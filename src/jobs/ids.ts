@@ -2,7 +2,7 @@ import { sql, type RawBuilder } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { session, type SessionKey } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
-import { CreateLogEntry, message, reported, type Failure } from '@/database/log'
+import { logInfo, message, reported, type Failure } from '@/database/log'
 import { one, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
 
@@ -110,7 +110,7 @@ export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: stri
 
 function tell(description: string, ...details: string[]) {
   const told = [`Time Stamp = ${localDateTimeText()}`, ...details].join('| ')
-  void CreateLogEntry({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: told, code: 0, isError: false })
+  void logInfo({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: told })
 }
 
 /** The server's vehicle is here already: it keeps its own axles, unless the fitter's are on their way to the server. */

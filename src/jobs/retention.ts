@@ -3,7 +3,7 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { CreateLogEntry, timedFailure, type Failure } from '@/database/log'
+import { logInfo, timedFailure, type Failure } from '@/database/log'
 import { all, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 
@@ -59,13 +59,11 @@ const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on
 
 /** Those that the server has had for long enough. */
 export async function DeleteCompletedJobs_ByDateCompleted(on: Queries = database) {
-  await CreateLogEntry({
+  await logInfo({
     file: 'datacommon',
     location: 'ClearCompletedStock',
     description: 'Delete Completed Job Vehicle Stock',
     details: `Time Stamp = ${localDateTimeText()} `,
-    code: 0,
-    isError: false,
   }, on)
   await deleteExpired({
     status: JobStatus.Sent,

@@ -1,7 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { JobType } from '@/database/kinds'
-import { CreateLogEntry } from '@/database/log'
+import { logInfo } from '@/database/log'
 import { CheckConnectionToServer } from './connection'
 import { endpoint, listOf, recordOf } from './endpoint'
 import { CallFailed } from './failures'
@@ -155,13 +155,11 @@ export async function linkToParent(reply: NewJobReply | 0, { jobTypeId, parentjo
 }
 
 const tell = (description: string, details: string) =>
-  CreateLogEntry({
+  logInfo({
     file: 'jobcommon',
     location: 'InitiateTabletJob',
     description,
     details: `Time Stamp = ${localDateTimeText()}| Details = ${details}`,
-    code: 0,
-    isError: false,
   })
 
 /** What the server is told of a new job, with what its kind adds. */

@@ -1,5 +1,5 @@
 import { JobStatus } from '@/database/kinds'
-import { CreateLogEntry } from '@/database/log'
+import { logInfo } from '@/database/log'
 import { wholeNumber } from '@/database/text'
 import { endpoint } from './endpoint'
 import { ask, type Field } from './transport'
@@ -49,13 +49,11 @@ export async function PushStatusUpdate(update: StatusUpdateRecord) {
   await push(update)
   const { statusId, transactionCount: count } = update
   const counted = Number(statusId) === JobStatus.Rejected && count !== null && count !== undefined
-  await CreateLogEntry({
+  await logInfo({
     file: 'backgroundupload',
     location: 'PushStatusUpdate',
     description: counted ? 'Transaction Count Increment' : 'N/A WMS',
     details: counted ? `Before: ${count} After: ${Number(count) + 1} | ${JSON.stringify(update)}` : 'N/A WMS',
-    code: 0,
-    isError: false,
     isApiCall: true,
   })
 }

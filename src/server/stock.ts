@@ -1,5 +1,5 @@
 import { device } from '@/device/stores'
-import { CreateLogEntry } from '@/database/log'
+import { logInfo } from '@/database/log'
 import { wholeNumber } from '@/database/text'
 import { endpoint, listOf, numberOf, recordOf } from './endpoint'
 import type { CallFailed } from './failures'
@@ -85,13 +85,11 @@ const casingDestinations = list<number>('GetCasingDestinationIds', 'GetWmsCasing
 
 /** The destinations for which the warehouse makes a casing of a removed tyre. */
 export async function GetWmsCasingDestinations(): Promise<number[]> {
-  await CreateLogEntry({
+  await logInfo({
     file: 'apicommon',
     location: 'GetWmsCasingDestinations',
     description: 'Get Casing Destinations Valid for Casing Creation',
     details: 'N/A',
-    code: 0,
-    isError: false,
     isApiCall: true,
   })
   return casingDestinations()

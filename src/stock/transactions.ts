@@ -1,7 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
-import { CreateLogEntry, timedStatement } from '@/database/log'
+import { logInfo, timedStatement } from '@/database/log'
 import { one } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
@@ -44,12 +44,10 @@ export async function InsertLiveStockTransaction(
     })
     await AddQueueItem({ type: 'LiveStockTransaction', jobId: movement.jobId ?? null, itemId: stored!.id }, tx)
   }, on)
-  void CreateLogEntry({
+  void logInfo({
     file: 'datacommon',
     location: 'InsertLiveStockTransaction',
     description: 'Transaction Count increment',
     details: `Transaction Type: ${type} Before: ${transactionCount} After: ${(transactionCount ?? 0) + 1} | ${JSON.stringify(movement)}`,
-    code: 0,
-    isError: false,
   })
 }

@@ -1,7 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { insertRows, SqliteBatchTransaction } from '@/database/batches'
 import { transaction } from '@/database/connection'
-import { CreateLogEntry } from '@/database/log'
+import { logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import type { TableName } from '@/database/schema/schema'
 import { asSent, clearTable, id, rowsInPlace, type List } from '@/reference/lists'
@@ -53,13 +53,11 @@ const insertsOf = <Name extends TableName>({ table, columns, row }: List<Name, W
  * name stock by its row: the new rows have ids of their own, and an add-on item that the warehouse has yet to hear of stays.
  */
 export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[]) {
-  await CreateLogEntry({
+  await logInfo({
     file: 'datacommon',
     location,
     description: 'Queuing Vehicle Stock Deletion',
     details: `Time Stamp = ${localDateTimeText()}`,
-    code: 0,
-    isError: false,
   })
   await transaction(async tx => {
     const last = await one(tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),

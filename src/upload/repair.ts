@@ -1,6 +1,6 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { CreateLogEntry, type Failure } from '@/database/log'
+import { logInfo, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
 
@@ -17,7 +17,7 @@ export async function duringCompletion<T>(jobId: string, work: () => Promise<T>)
 }
 
 const tell = (location: string, description: string, details?: unknown) =>
-  void CreateLogEntry({ file: 'datacommon', location, description, details, code: 0, isError: false })
+  void logInfo({ file: 'datacommon', location, description, details })
 
 const unread = (statusId: number): Failure =>
   ({ location: 'GetJobsByStatus', description: `Unable to get jobs for status ${statusId}`, code: 201 })

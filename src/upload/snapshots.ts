@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { CreateLogEntry, reported, timedFault, type Failure } from '@/database/log'
+import { logInfo, reported, timedFault, type Failure } from '@/database/log'
 import { one, raw, run } from '@/database/query'
 import { GetTabletSetting } from '@/database/settings'
 import { AddQueueItem } from './queue'
@@ -11,7 +11,7 @@ const file = 'backgroundupload'
 const failure = (location: string, description: string, code: number): Failure => ({ file, location, description, code })
 
 const tell = (location: string, description: string) =>
-  void CreateLogEntry({ file, location, description, code: 0, isError: false })
+  void logInfo({ file, location, description })
 
 const CreateWorkItemsSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
   run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, jobQueueId)), tx),

@@ -4,7 +4,7 @@ import { inGroups, inserter, insertRows, SqliteNewBatchTransaction } from '@/dat
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { JobStatus } from '@/database/kinds'
-import { CreateLogEntry, Reported, reported } from '@/database/log'
+import { logInfo, Reported, reported } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, one } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
@@ -134,8 +134,8 @@ export async function GetVehicleDetailsById(vehicleId: string | number, on: Quer
     location, description: 'Failed to find tablet vehicle data', code: 205,
   })
   if (!vehicle) {
-    await CreateLogEntry({
-      file: 'datacommon', location, isError: false, description: 'Failed to find single vehicle record.', code: 0,
+    await logInfo({
+      file: 'datacommon', location, description: 'Failed to find single vehicle record.',
       details: `Time Stamp = ${localDateTimeText()}| Failed to find a single record matching vehicle ID ${vehicleId}. Results length = 0`,
     }, on)
   }

@@ -1,7 +1,7 @@
 import { setUserId } from '@/device/crashReports'
 import { device, session } from '@/device/stores'
 import { database, type Queries } from '@/database/connection'
-import { CreateLogEntry, message, Reported } from '@/database/log'
+import { logInfo, message, Reported } from '@/database/log'
 import { run } from '@/database/query'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { encodeText, flagOf, wholeNumber, type Id } from '@/database/text'
@@ -68,8 +68,8 @@ export async function OnSignIn(token: string, userName: string, visit: Visit): P
   const userId = userIdOf(token)
   session.set('sessiontoken', token)
   device.set('userid', String(userId))
-  await setUserId(String(userId)).catch((error: unknown) => CreateLogEntry({
-    file: 'index', location: 'OnSignIn', description: 'Setting the crash-reporting user id failed', details: message(error), code: 0, isError: false,
+  await setUserId(String(userId)).catch((error: unknown) => logInfo({
+    file: 'index', location: 'OnSignIn', description: 'Setting the crash-reporting user id failed', details: message(error),
   }))
   return ProcessSignIn(userId, userName, visit)
 }

@@ -6,7 +6,7 @@ import { device, session, type DeviceKey } from '@/device/stores'
 import { database } from '@/database/connection'
 import { SetupDatabase } from '@/database/creation'
 import { KeepDeviceStore } from '@/database/deviceStore'
-import { CreateLogEntry, message } from '@/database/log'
+import { CreateLogEntry, logInfo, message } from '@/database/log'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { tableExists } from '@/database/tables'
 import { UpdateDatabase } from '@/database/upgrade'
@@ -68,13 +68,11 @@ export async function enableCrashReports(enable = switchOn): Promise<string[]> {
       void CreateLogEntry({ file: 'crash', location: userId, description: message, details: trace, code: 0 }))
     return heldVanLines()
   } catch (error) {
-    await CreateLogEntry({
+    await logInfo({
       file: 'index',
       location: 'OnDeviceReady',
       description: 'Enabling the crash-report collection failed',
       details: message(error),
-      code: 0,
-      isError: false,
     })
     return []
   }

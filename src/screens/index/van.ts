@@ -1,5 +1,5 @@
 import { device } from '@/device/stores'
-import { CreateLogEntry, Reported } from '@/database/log'
+import { logInfo, Reported } from '@/database/log'
 import { progress } from '@/database/progress'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { CallFailed } from '@/server/failures'
@@ -47,13 +47,11 @@ export async function SetTransactionCount(settings: CompanySettings, visit: Visi
   if (!usesLiveStock(settings)) return
   try {
     const count = await GetVehicleTransactionCount()
-    await CreateLogEntry({
+    await logInfo({
       file: 'index',
       location: wasAsked ? 'SetTransactionCount' : 'SignIn',
       description: 'Setting Transaction Count',
       details: `Before (src=Tablet): ${storedTransactionCount() ?? NaN} After (src=Ostiv): ${count} |`,
-      code: 0,
-      isError: false,
     })
     device.set('wmsCurrentTransactionCount', String(count))
   } catch (error) {
