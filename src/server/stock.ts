@@ -34,7 +34,7 @@ export interface WarehouseCustomer {
   LedgerFleetId?: number | null; LedgerCustomerId?: number | null; LedgerCustomerCode?: string | null
 }
 
-interface VanLogin { Employee: string | null; VehicleContainer: string; DepotId: number; VehicleId: number }
+interface VanLogin { Employee: string | null; VehicleContainer: string | null; DepotId: number | null; VehicleId: number | null }
 
 const login = endpoint<VanLogin, [vanVrm: string]>('/LiveStockAPI/LiveStockLogin', null, {
   fields: vanVrm => ({ vanVrm }),
@@ -45,9 +45,9 @@ const login = endpoint<VanLogin, [vanVrm: string]>('/LiveStockAPI/LiveStockLogin
 export async function LiveStockLogin(registration: string) {
   const van = await login(registration)
   device.set('employeeRef', van.Employee ?? '')
-  device.set('currentVehicleContainer', van.VehicleContainer)
-  device.set('depotId', String(van.DepotId))
-  device.set('currentWmsVehicleId', String(van.VehicleId))
+  device.set('currentVehicleContainer', van.VehicleContainer ?? '')
+  device.set('depotId', String(van.DepotId ?? ''))
+  device.set('currentWmsVehicleId', String(van.VehicleId ?? ''))
 }
 
 const named = (location: string) => ['apicommon', location] as const
