@@ -25,24 +25,24 @@ export interface TextStore<Key extends string> {
   remove(key: Key): void
 }
 
-type Change<Key> = (key: Key, value: string | null) => void
+type Changed<Key> = (key: Key) => void
 
-const textStore = <Key extends string>(storage: () => Storage, changed?: Change<Key>): TextStore<Key> => ({
+const textStore = <Key extends string>(storage: () => Storage, changed?: Changed<Key>): TextStore<Key> => ({
   get: key => storage().getItem(key),
   set(key, value) {
     storage().setItem(key, value)
-    changed?.(key, value)
+    changed?.(key)
   },
   remove(key) {
     storage().removeItem(key)
-    changed?.(key, null)
+    changed?.(key)
   },
 })
 
-let watcher: Change<DeviceKey> | null = null
+let watcher: Changed<DeviceKey> | null = null
 
 /** Is told of each change of the device store from now on. */
-export function watchDevice(told: Change<DeviceKey>) {
+export function watchDevice(told: Changed<DeviceKey>) {
   watcher = told
 }
 
@@ -50,4 +50,4 @@ export function watchDevice(told: Change<DeviceKey>) {
 export const session = textStore<SessionKey>(() => sessionStorage)
 
 /** Stays on the device. */
-export const device = textStore<DeviceKey>(() => localStorage, (key, value) => watcher?.(key, value))
+export const device = textStore<DeviceKey>(() => localStorage, key => watcher?.(key))

@@ -2,7 +2,7 @@ import { localDateTimeText } from '@/device/clock'
 import { session } from '@/device/stores'
 import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
-import { CreateLogEntry, timedFault } from '@/database/log'
+import { CreateLogEntry, logInfo, timedFault } from '@/database/log'
 import { SetInspectionType } from './updates'
 import { GetWorkitemsByJobId, type WorkItem } from './workItems'
 
@@ -28,14 +28,13 @@ function inspectionOf(work: readonly WorkItem[], wheelPositions: readonly string
 
 /** Marks the job with the inspection that its work amounts to. Where that can't be told, the marks stay and the log knows. */
 export async function InspectionCheck(jobId: string, on: Queries = database) {
-  const entry = { file: 'datacommon', location: 'InspectionCheck', code: 0 }
+  const entry = { file: 'datacommon', location: 'InspectionCheck' }
   const work = await GetWorkitemsByJobId(jobId, on)
   if (!work) {
-    await CreateLogEntry({
+    await logInfo({
       ...entry,
       description: `No workitems found for job ${jobId}`,
       details: `Time Stamp = ${localDateTimeText()}|   Could not find workitems for Job ${jobId}`,
-      isError: false,
     }, on)
     return
   }
@@ -48,6 +47,7 @@ export async function InspectionCheck(jobId: string, on: Queries = database) {
       ...entry,
       description: 'Error occured when attempting to check workitems for setting inspection type.',
       details: `${timedFault(error)}|    Job: ${jobId}|    Vehicle: ${vehicle}`,
+      code: 0,
     }, on)
     return
   }

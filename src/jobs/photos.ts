@@ -111,6 +111,10 @@ const unmoved = (jobId: string, { from, to }: PhotoMove) => to === null
   ? undeleted('DeletePhotosByPositionAndJobId', 'photos', jobId, from)
   : failure('UpdateWorkItemPhotoPositions', `Unable to update workitem photos for ${from} of Job ${jobId} to wheelposition ${to}`, 201)
 
+/** The work of several wheels can have lost its place: their photos go with the last of it. */
+const isNobodyElses = sql<boolean>`not (position = 'UNASSIGNED' and exists (
+  select 1 from workitems where workitems.jobid = photos.jobid and wheelposition = 'UNASSIGNED'))`
+
 /**
  * Moves and deletes all at once, each photo by the position that it had before: two wheels can change places. The comments
  * of all photos at a new position then name that one. Photos of the job as a whole stay.
@@ -120,15 +124,12 @@ export async function movePhotos(jobId: string, moves: readonly PhotoMove[], inC
   const sure = moves.filter(({ from, to }) => from && from !== to && moves.every(other => other.from !== from || other.to === to))
   if (!sure.length) return
   await transaction(async tx => {
-    // The work of several wheels can have lost its place.
-    const shared = await one(tx.selectFrom('workitems').select('id').where('jobid', '=', jobId).where('wheelposition', '=', 'UNASSIGNED').limit(1),
-      unmoved(jobId, sure[0]!))
     const photos = await all(tx.selectFrom('photos').select(['id', 'position', 'comment']).where('jobid', '=', jobId).orderBy('id'),
       unmoved(jobId, sure[0]!))
     for (const { id, position, comment } of photos) {
       const own = sure.find(({ from }) => from === position)
       if (own?.to === null) {
-        if (!(shared && position === 'UNASSIGNED')) await run(tx.deleteFrom('photos').where('id', '=', id), unmoved(jobId, own))
+        await run(tx.deleteFrom('photos').where('id', '=', id).where(isNobodyElses), unmoved(jobId, own))
         continue
       }
       const arrived = own ? [own] : inComments ? sure.filter(({ to }) => to === position) : []

@@ -66,7 +66,7 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
  */
 export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: number, lastModified: number | null, on: Queries = database) =>
   changeJob(jobId, {
-    synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (9, 11), 'true', synced)`,
+    synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (${JobStatus.Paused}, ${JobStatus.Completed}), 'true', synced)`,
     sentdate: Date.now(),
     ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
   }, updated('UpdateLocalJobDetails_PostSend', 'job details'), on)
