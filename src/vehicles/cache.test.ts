@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { progress } from '@/database/progress'
@@ -39,6 +39,13 @@ test('a download replaces the vehicles, dates them and gives their axles', async
   ])
   expect(await dated()).toEqual(['cache_vehicledata'])
   expect(await rows(`select 1 from sqlite_master where name = 'index_vrm'`)).toHaveLength(1)
+})
+
+test('vehicles are dated by the moment of asking: what the server changed meanwhile comes the next time', async () => {
+  vi.useFakeTimers({ now: 5000, toFake: ['Date'] })
+  await cache.UpdateCache_VehicleData(texts, async () => void vi.setSystemTime(9000))
+  vi.useRealTimers()
+  expect(await rows(`select lastupdated from cache_lastupdated where name = 'cache_vehicledata'`)).toEqual([[5000]])
 })
 
 test('all of a long list is written, and told as it goes', async () => {

@@ -88,6 +88,8 @@ interface ProgressTexts {
  * same transaction.
  */
 export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: (axles: ParsedAxle[], tx: Queries) => Promise<void>) {
+  // What the server changes meanwhile belongs to the next time.
+  const asked = Date.now()
   const vehicles = await CacheChunkDataPull_Vehicles(texts.count)
   if (!vehicles.length) throw new Reported('The server sent no vehicles')
   progress.value = texts.downloaded
@@ -101,7 +103,7 @@ export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: 
     await SqliteNewBatchTransaction(statements, { label: texts.processing, total, rowless: 2 }, tx)
     await storeAxles(axles, tx)
     await CreateIndex_VehicleVRM(tx)
-    await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicledata', tx)
+    await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_vehicledata', tx)
   })
 }
 
