@@ -148,10 +148,10 @@ export const steps = {
     work: ({ kind }) => (kind === 'first' ? policies.PolicyDetailsInitialInstall() : policies.Update_PolicyDetails()),
   },
   Cache_DeleteDeactivatedPolicyFleetLinks: {
-    runs: ({ counts }) => counts.policyFleetLinksToDeleteCount !== 0,
-    text: ({ kind }) => (kind === 'first' ? null : 'Deleting Deactivated Policy Fleet Links'),
-    work: ({ kind }) =>
-      kind === 'first' ? UpdateCache_UpdateLastDeletedDate(Date.now(), 'cache_policyfleetlinks') : policies.RemoveDeactivatedPolicyFleetLinks(),
+    // The first download stores all links anew.
+    runs: ({ kind, counts }) => kind !== 'first' && counts.policyFleetLinksToDeleteCount !== 0,
+    text: () => 'Deleting Deactivated Policy Fleet Links',
+    work: policies.RemoveDeactivatedPolicyFleetLinks,
     optional: true,
   },
   Cache_PolicyFleetLinks: {
