@@ -87,3 +87,13 @@ export function reported(error: unknown, failure: Failure): Reported {
   if (alertText) void alert(alertText)
   return new Reported(failure.description, alertText !== undefined, error)
 }
+
+const newestKept = 5000
+
+export async function DeleteLogEntries_LimitToThousand(on: Queries = database) {
+  try {
+    await on.deleteFrom('log').where('id', 'not in', on.selectFrom('log').select('id').orderBy('datetime', 'desc').limit(newestKept)).execute()
+  } catch (error) {
+    throw reported(error, { location: 'DeleteLogEntries_LimitToThousand', description: 'Failed to clear down log files', code: 204 })
+  }
+}

@@ -34,3 +34,5 @@ export async function count(table: TableName, failure: Failure, on: Queries, whi
   const row = await one(raw(sql<{ count: number }>`select count(*) as count from ${sql.table(table)} where ${which}`, on), failure)
   return row!.count
 }
+
+export const orNull = <Row>(rows: Row[]) => (rows.length ? rows : null)

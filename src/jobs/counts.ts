@@ -3,7 +3,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import type { Failure } from '@/database/log'
 import { count } from '@/database/query'
-import { GetNumberOfItems_ForTableName } from '@/reference/maintenance'
+import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
 
 const failure = (location: string, told: string): Failure => ({ location, description: `Failed to get number of ${told}`, code: 203 })
 

@@ -1,8 +1,7 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { timedFailure, timedStatement, type Failure } from '@/database/log'
-import { all, one, run } from '@/database/query'
-import { orNull } from '@/reference/lists'
+import { all, one, orNull, run } from '@/database/query'
 
 export interface PhotoDetails {
   /** The photo that this one replaces, by the id that a write or a read gave. */

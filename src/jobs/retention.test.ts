@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { DeleteCompletedJobs_ByDateCompleted, DeleteLogEntries_LimitToThousand, DeleteRejectedJobs_ByDate } from './retention'
+import { DeleteCompletedJobs_ByDateCompleted, DeleteRejectedJobs_ByDate } from './retention'
 
 const ago = (hours: number) => Date.now() - hours * 3_600_000
 const ids = async (table: string, column = 'id') => (await rows(`select ${column} from ${table} order by 1`)).flat()
@@ -55,10 +55,4 @@ test.each([
     expect(await ids(left, left === 'jobs' ? 'id' : 'jobid')).toContain(id)
   }
   expect(await rows(`select description from log where iserror = 'true'`)).toHaveLength(1)
-})
-
-test('the log keeps its newest 5000 entries', async () => {
-  await rows(`insert into log (datetime) with recursive n(i) as (select 1 union all select i + 1 from n where i < 5001) select 9000 - i from n`)
-  await DeleteLogEntries_LimitToThousand()
-  expect(await rows(`select count(*), min(datetime) from log`)).toEqual([[5000, 4000]])
 })

@@ -82,12 +82,3 @@ export const DeleteRejectedJobs_ByDate = (on: Queries = database) =>
     unread: { location: 'GetRejectedJobIdsExceedingExpiration', told: 'rejected' },
     undeleted: { location: 'DeleteRejectedJobs_ByDate', description: 'Failed to delete cached, rejected jobs', code: 204 },
   }, on)
-
-const newestKept = 5000
-
-export const DeleteLogEntries_LimitToThousand = (on: Queries = database) =>
-  run(on.deleteFrom('log').where('id', 'not in', on.selectFrom('log').select('id').orderBy('datetime', 'desc').limit(newestKept)), {
-    location: 'DeleteLogEntries_LimitToThousand',
-    description: 'Failed to clear down log files',
-    code: 204,
-  })

@@ -2,9 +2,8 @@ import type { Selectable } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { timedFailure, type Failure } from '@/database/log'
-import { all, one, run } from '@/database/query'
+import { all, one, orNull, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
-import { orNull } from '@/reference/lists'
 
 export type WorkItem = Selectable<Schema['workitems']>
 

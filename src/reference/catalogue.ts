@@ -1,12 +1,12 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
+import { CreateIndex_BrandName, CreateIndex_PatternCombinedName, CreateIndex_SizeDescription, CreateIndex_SizeKey_2 } from '@/database/indexes'
 import { timedFailure } from '@/database/log'
 import { one, raw } from '@/database/query'
+import { datedWriter, id, words, wordsOr } from '@/database/rows'
 import { decodeText, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes } from '@/server/pulls'
 import type { TyreBrand, TyrePattern, TyreSize } from '@/server/records'
-import { datedWriter, id, words, wordsOr } from './lists'
-import { CreateIndex_BrandName, CreateIndex_PatternCombinedName, CreateIndex_SizeDescription, CreateIndex_SizeKey_2 } from './maintenance'
 
 export const UpdateCache_TyreSizeData = datedWriter({
   location: 'UpdateCache_TyreSizeData',

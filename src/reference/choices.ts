@@ -2,12 +2,12 @@ import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { statement, timedStatement, type Failure } from '@/database/log'
 import { all, one, raw } from '@/database/query'
+import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type {
   DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
 } from '@/server/records'
-import { asSent, id, wholeWriter, words, wordsOr } from './lists'
 
 const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
   ({ location, description, code, details: code === 205 ? timedStatement : statement })

@@ -2,11 +2,11 @@ import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { all, one } from '@/database/query'
+import { asSent, id, rowsOf, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes } from '@/server/pulls'
 import type { CasingDestination, Described, RemovalReason, WorkItemType } from '@/server/records'
-import { asSent, id, rowsOf, storeRows, type List } from './lists'
 
 /** What follows `description` in the names of columns and fields. */
 const suffixes = { german: '_de', spanish: '_es', french: '_fr', swedish: '_se', italian: '_it' } as const

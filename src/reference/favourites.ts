@@ -2,8 +2,8 @@ import { sql } from 'kysely'
 import { database, transaction } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { all, raw, run } from '@/database/query'
+import { clearTable, storeRows } from '@/database/rows'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
-import { clearTable, storeRows } from './lists'
 
 /** Replaces the list by what the catalogue holds of the company's favourites. A failed pull leaves it. */
 async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {

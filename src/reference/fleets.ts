@@ -3,15 +3,15 @@ import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_GetLastDeletedDate, UpdateCache_UpdateLastDeletedDate } from '@/database/dating'
+import { CreateIndex_FleetName } from '@/database/indexes'
 import { message, Reported, statement, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all, one, run } from '@/database/query'
+import { all, one, orNull, run } from '@/database/query'
+import { datedWriter, id, words, wordsOr } from '@/database/rows'
 import { decodeText, flagOf, wholeNumber, type Id } from '@/database/text'
 import { GetActiveFleets, GetDeactivatedFleets } from '@/server/pulls'
 import type { Fleet } from '@/server/records'
 import { pullFleet } from '@/server/vehicles'
-import { datedWriter, id, orNull, words, wordsOr } from './lists'
-import { CreateIndex_FleetName } from './maintenance'
 
 const names = (name: string, code: string | null) => ({
   name: words(name),
@@ -137,10 +137,6 @@ export const GetInspectionLocationDetails = (locationId: Id, on: Queries = datab
   one(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)), {
     location: 'GetInspectionLocationDetails', description: `Failed to get Inspection Location Details for ID: ${locationId}`, code: 203,
   })
-
-export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
-  all(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
-    timedFailure('GetVehiclesByLocationId', 'Failed to get vehicles'))
 
 export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
   const record = await pullFleet(fleetId)

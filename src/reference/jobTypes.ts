@@ -1,10 +1,10 @@
 import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { all, one } from '@/database/query'
+import { asSent, id, rowsOf, storeRows } from '@/database/rows'
 import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_JobTypes } from '@/server/pulls'
 import { chosenSuffix, type Suffix } from './descriptions'
-import { asSent, id, rowsOf, storeRows } from './lists'
 
 const columns = ['id', 'description', 'description_de', 'description_es', 'description_fr', 'description_se', 'description_it'] as const
 

@@ -1,6 +1,6 @@
+import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
 import { CacheDataPull_AccessibleCompanies, CacheDataPull_AccessibleLocations, CacheDataPull_UsersCompanyDetails } from '@/server/pulls'
 import type { FleetLocation } from '@/server/records'
-import { asSent, id, wholeWriter, words, wordsOr } from './lists'
 
 const text = (value: string | null) => wordsOr(value, 'null')
 

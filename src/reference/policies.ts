@@ -5,14 +5,13 @@ import {
 } from '@/database/dating'
 import { timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all } from '@/database/query'
+import { all, orNull } from '@/database/query'
+import { asSent, DeleteAllFromCacheTable_ForTableName, deleteRows, id, rowsOf, storeRows, wordsOr } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import {
   CacheDataPull_CreatedPolicyDetails, CacheDataPull_PolicyFleetLinks, CacheDataPull_UpdatedPolicyDetails, GetDeactivatedPolicyFleetLinks,
 } from '@/server/pulls'
 import type { Policy, PolicyFleetLink } from '@/server/records'
-import { asSent, deleteRows, id, orNull, rowsOf, storeRows, wordsOr } from './lists'
-import { DeleteAllFromCacheTable_ForTableName } from './maintenance'
 
 const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
 

@@ -2,10 +2,10 @@ import { insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { all, one } from '@/database/query'
+import { asSent, id, rowsOf } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetOtcTyreLinks } from '@/server/pulls'
 import type { TyreProduct } from '@/server/records'
-import { asSent, id, rowsOf } from './lists'
 
 /** Writes the products over the stored ones, without a date. */
 export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {

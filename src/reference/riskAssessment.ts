@@ -1,9 +1,9 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { all, one, run } from '@/database/query'
+import { id, wholeWriter, words, wordsOr } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import { GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions } from '@/server/pulls'
 import type { RiskAssessmentQuestion, RiskAssessmentQuestionJobType } from '@/server/records'
-import { id, wholeWriter, words, wordsOr } from './lists'
 
 const failure = (location: string, description: string) => ({ location, description, code: 201 })
 

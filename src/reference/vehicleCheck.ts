@@ -2,9 +2,9 @@ import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { run } from '@/database/query'
+import { id, rowsInPlace, storeRows } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import { pullVehicleCheckQuestions, type VehicleCheckQuestion } from '@/server/questionnaires'
-import { id, rowsInPlace, storeRows } from './lists'
 
 export async function UpdateCache_UpdateVehicleCheckQuestions(questions: readonly VehicleCheckQuestion[], on: Queries = database) {
   const location = 'UpdateCache_UpdateVehicleCheckQuestions'

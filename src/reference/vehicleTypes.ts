@@ -1,10 +1,10 @@
 import { database, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { timedFailure } from '@/database/log'
-import { all, one } from '@/database/query'
+import { all, one, orNull } from '@/database/query'
+import { id, wholeWriter, words } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import type { StatusReason, VehicleType } from '@/server/records'
-import { id, orNull, wholeWriter, words } from './lists'
 
 /** What each type of vehicle asks of a wheel position, by column: 0 must be given, 1 may be, 2 is not shown. */
 const fields = {

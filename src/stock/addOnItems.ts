@@ -1,5 +1,5 @@
 import { timedFailure } from '@/database/log'
-import { id, wholeWriter } from '@/reference/lists'
+import { id, wholeWriter } from '@/database/rows'
 import type { AddOnItem } from '@/server/stock'
 
 /** The catalogue of goods and services that the van does not carry. */

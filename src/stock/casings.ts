@@ -1,5 +1,5 @@
 import { timedFailure } from '@/database/log'
-import { id, wholeWriter } from '@/reference/lists'
+import { id, wholeWriter } from '@/database/rows'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
 
 const replaceStockIds = wholeWriter({

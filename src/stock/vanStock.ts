@@ -3,8 +3,8 @@ import { insertRows, SqliteBatchTransaction } from '@/database/batches'
 import { transaction } from '@/database/connection'
 import { logInfo } from '@/database/log'
 import { one } from '@/database/query'
+import { asSent, clearTable, id, rowsInPlace, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
-import { asSent, clearTable, id, rowsInPlace, type List } from '@/reference/lists'
 import type { WarehouseItem } from '@/server/stock'
 
 const textOrNull = (value: string | number | boolean | null | undefined) => (value === null || value === undefined ? null : String(value))

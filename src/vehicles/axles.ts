@@ -3,7 +3,7 @@ import { inGroups, inserter, SqliteBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { all, run } from '@/database/query'
-import { id, rowsOf } from '@/reference/lists'
+import { id, rowsOf } from '@/database/rows'
 import type { VehicleChunkRecord } from '@/server/vehicles'
 import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
 

@@ -3,14 +3,14 @@ import { localDateTimeText } from '@/device/clock'
 import { inGroups, inserter, insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { CreateIndex_VehicleVRM } from '@/database/indexes'
 import { JobStatus } from '@/database/kinds'
-import { logInfo, Reported, reported } from '@/database/log'
+import { logInfo, Reported, reported, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, one } from '@/database/query'
+import { id, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
-import { flagOf } from '@/database/text'
-import { id, rowsOf, storeRows, words, wordsOr } from '@/reference/lists'
-import { CreateIndex_VehicleVRM } from '@/reference/maintenance'
+import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { CacheChunkDataPull_Vehicles, type VehicleChunkRecord } from '@/server/vehicles'
 import type { ParsedAxle } from './axleConfig'
 import { GetVehicleIdsWithOwnAxles, InitialCacheAxleData } from './axles'
@@ -143,3 +143,7 @@ export async function GetVehicleDetailsById(vehicleId: string | number, on: Quer
   }
   return vehicle
 }
+
+export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
+  all(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
+    timedFailure('GetVehiclesByLocationId', 'Failed to get vehicles'))

@@ -6,11 +6,11 @@ import { device, session, type DeviceKey } from '@/device/stores'
 import { database } from '@/database/connection'
 import { SetupDatabase } from '@/database/creation'
 import { KeepDeviceStore } from '@/database/deviceStore'
-import { CreateLogEntry, logInfo, message } from '@/database/log'
+import { CreateLogEntry, DeleteLogEntries_LimitToThousand, logInfo, message } from '@/database/log'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { tableExists } from '@/database/tables'
 import { UpdateDatabase } from '@/database/upgrade'
-import { DeleteCompletedJobs_ByDateCompleted, DeleteLogEntries_LimitToThousand, DeleteRejectedJobs_ByDate } from '@/jobs/retention'
+import { DeleteCompletedJobs_ByDateCompleted, DeleteRejectedJobs_ByDate } from '@/jobs/retention'
 
 /** Runs at every opening of the sign-in screen, so that no signed-in state survives it. */
 export function forgetSession() {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { CompareArrays_CheckIfEqual, CompareArrays_FindDifferences, CompareArrays_FindMatches } from './lists'
+import { CompareArrays_CheckIfEqual, CompareArrays_FindDifferences, CompareArrays_FindMatches } from './listComparison'
 
 test('differences are taken out of the list itself, by exact value', () => {
   const list: unknown[] = [1, 2, 3, 2, '2']

@@ -1,10 +1,10 @@
 import { sql, type CompiledQuery } from 'kysely'
-import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from '@/database/batches'
-import { database, transaction, type Queries } from '@/database/connection'
-import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from '@/database/dating'
-import { CreateLogEntry, message, Reported, reported, timedFault, type Failure } from '@/database/log'
-import type { schema, TableName } from '@/database/schema/schema'
-import { encodeText } from '@/database/text'
+import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from './batches'
+import { database, transaction, type Queries } from './connection'
+import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from './dating'
+import { CreateLogEntry, message, Reported, reported, timedFault, type Failure } from './log'
+import type { schema, TableName } from './schema/schema'
+import { encodeText } from './text'
 
 type Values = readonly (string | number | null)[]
 
@@ -129,4 +129,11 @@ export async function deleteRows(table: TableName, column: string, ids: readonly
   await storeRows([statement.compile(database)], failure)
 }
 
-export const orNull = <Row>(rows: Row[]) => (rows.length ? rows : null)
+export async function DeleteAllFromCacheTable_ForTableName(clear: boolean, table: TableName, on: Queries = database) {
+  if (!clear) return
+  await storeRows([clearTable(table)], {
+    location: 'DeleteAllFromCacheTable_ForTableName',
+    description: `Failed to clear ${table} cache table`,
+    code: 204,
+  }, on)
+}
