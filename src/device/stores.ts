@@ -1,4 +1,5 @@
 export type SessionKey =
+  | 'chosenVehicleDetails'
   | 'currentjobid'
   | 'currentPage'
   | 'currenttimerinterval'

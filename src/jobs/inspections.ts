@@ -1,8 +1,8 @@
 import { localDateTimeText } from '@/device/clock'
-import { session } from '@/device/stores'
 import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { CreateLogEntry, logInfo, timedFault } from '@/database/log'
+import { currentVehicle } from '@/vehicles/current'
 import { SetInspectionType } from './updates'
 import { GetWorkitemsByJobId, type WorkItem } from './workItems'
 
@@ -38,15 +38,15 @@ export async function InspectionCheck(jobId: string, on: Queries = database) {
     }, on)
     return
   }
-  const vehicle = session.get('vehicledata')
+  const vehicle = currentVehicle()
   let inspection
   try {
-    inspection = inspectionOf(work, (JSON.parse(vehicle!) as { wheelPositions: string[] }).wheelPositions)
+    inspection = inspectionOf(work, vehicle!.wheelPositions)
   } catch (error) {
     await CreateLogEntry({
       ...entry,
       description: 'Error occured when attempting to check workitems for setting inspection type.',
-      details: `${timedFault(error)}|    Job: ${jobId}|    Vehicle: ${vehicle}`,
+      details: `${timedFault(error)}|    Job: ${jobId}|    Vehicle: ${JSON.stringify(vehicle)}`,
       code: 0,
     }, on)
     return
