@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url'
+import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 
 const alias = { '@': fileURLToPath(new URL('./src', import.meta.url)), '~test': fileURLToPath(new URL('./test', import.meta.url)) }
@@ -7,8 +8,13 @@ export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [vue()],
         resolve: { alias },
-        test: { name: 'unit', include: ['{src,backoffice}/**/*.test.ts'], setupFiles: ['test/setup.ts'] },
+        test: {
+          name: 'unit', include: ['{src,backoffice}/**/*.test.ts'], setupFiles: ['test/setup.ts'],
+          // The library's part for servers shows nothing.
+          alias: { quasar: fileURLToPath(new URL('./node_modules/quasar/dist/quasar.client.js', import.meta.url)) },
+        },
       },
       {
         test: { name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: ['e2e/build.ts'], testTimeout: 30_000 },

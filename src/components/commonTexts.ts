@@ -1,5 +1,5 @@
 /** Words that many screens use. */
 export const commonTexts = {
   section: 'common',
-  english: { home: 'Home', yes: 'Yes', no: 'No' },
+  english: { back: 'Back', home: 'Home', yes: 'Yes', no: 'No', cancel: 'Cancel' },
 }

@@ -1,9 +1,8 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import { ScreenLeft } from './screen'
+import { ScreenLeft } from './actions'
 
-/** A dialog of a screen's own: who asks waits for the answer, or until the screen is left. */
+/** A dialog of a screen's own: who asks waits for the answer, until somebody else asks or the screen is left. */
 export function useDialog<Asked, Answer>() {
-  /** Shows while it is set. */
   const asked = shallowRef<Asked | null>(null)
   let left = false
   let resolve = (_: Answer) => {}
@@ -13,8 +12,12 @@ export function useDialog<Asked, Answer>() {
     reject(new ScreenLeft())
   })
   return {
-    asked,
+    /** Shows while it is set. */
+    get asked() {
+      return asked.value
+    },
     ask: (question: Asked) => new Promise<Answer>((answered, failed) => {
+      reject(new ScreenLeft())
       if (left) throw new ScreenLeft()
       resolve = answered
       reject = failed

@@ -8,7 +8,8 @@ import { session } from '@/device/stores'
 import { Reported } from '@/database/log'
 import { SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from '@/upload/databaseUpdate'
-import { ScreenLeft, useScreen, type Screen } from './screen'
+import { ScreenLeft } from './actions'
+import { useScreen, type Screen } from './screen'
 
 let app: App
 
@@ -97,12 +98,60 @@ test('a screen is left when the database update is over, after its fade', async 
   expect(page.value.visit).toBe(visit + 1)
 })
 
-test('enabling the buttons frees those that a rule had disabled', () => {
+test('an update that begins during the fade still holds the screen, and so does what a field saves', async () => {
+  vi.useFakeTimers()
   const screen = open()
-  screen.buttons.add('button_save').add('button_back')
-  screen.disabled.add('button_save')
-  screen.DisableOnScreenButtons()
-  expect([...screen.disabled]).toEqual(['button_save', 'button_back'])
-  screen.EnableOnScreenButtons()
-  expect([...screen.disabled]).toEqual([])
+  const { visit } = page.value
+  const passing = (milliseconds: number) => new Promise(passed => setTimeout(passed, milliseconds))
+  void screen.action(() => screen.relocate('index'))()
+  await vi.advanceTimersByTimeAsync(300)
+  void duringDatabaseUpdate(() => passing(1000))
+  void screen.save(() => passing(2000))()
+  await vi.advanceTimersByTimeAsync(1900)
+  expect(page.value.visit).toBe(visit)
+  await vi.advanceTimersByTimeAsync(200)
+  vi.useRealTimers()
+  expect(page.value.visit).toBe(visit + 1)
+})
+
+test('a field that could not be saved during the fade keeps the screen', async () => {
+  const screen = open()
+  await vi.waitFor(() => expect(screen.state.value).toBe('shown'))
+  const { visit } = page.value
+  const left = screen.action(() => screen.relocate('index'))()
+  await vi.waitFor(() => expect(screen.state.value).toBe('leaving'))
+  void screen.save(() => new Promise((_, fail) => setTimeout(() => fail(new Error('Full')), 600)))()
+  await left
+  expect([screen.state.value, page.value.visit, shown()]).toEqual(['shown', visit, ['That did not work. Please try again.']])
+})
+
+test('Back during a slow start leaves for good', async () => {
+  let ready = () => {}
+  const screen = open(() => new Promise<void>(done => (ready = done)))
+  const gone = screen.relocate('index')
+  await vi.waitFor(() => expect(screen.state.value).toBe('leaving'))
+  ready()
+  await new Promise(settled => setTimeout(settled, 20))
+  expect(screen.state.value).toBe('leaving')
+  await gone
+})
+
+test('saves run in order and none is dropped; an action waits for them, and is given up if one fails', async () => {
+  const screen = open()
+  const ran: string[] = []
+  const slow = (name: string, milliseconds: number) => async () => {
+    await new Promise(passed => setTimeout(passed, milliseconds))
+    ran.push(name)
+  }
+  void screen.save(slow('first', 30))()
+  void screen.save(slow('second', 1))()
+  await screen.action(slow('action', 1))()
+  expect(ran).toEqual(['first', 'second', 'action'])
+  void screen.save(() => Promise.reject(new Reported('Logged')))()
+  void screen.save(slow('third', 1))()
+  await screen.action(slow('given up', 1))()
+  expect(ran.slice(3)).toEqual(['third'])
+  expect(shown()).toEqual(['That did not work. Please try again.'])
+  await screen.action(slow('again', 1))()
+  expect(ran.slice(4)).toEqual(['again'])
 })

@@ -1,4 +1,4 @@
-import { isOver } from '@/components/screen'
+import { isOver } from '@/components/actions'
 import { message, Reported, reported, timedFault } from '@/database/log'
 import type { Counts } from './counts'
 import type { signInTexts } from './texts'
