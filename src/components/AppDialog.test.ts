@@ -27,7 +27,7 @@ test('the buttons of a dialog work while the action that opened it waits', async
   mount(() => {
     const screen = useScreen('index', async () => {})
     const dialog = useDialog<string, string>()
-    const open = async () => pressed(await dialog.ask('Which?'))
+    const open = async () => void pressed(await dialog.ask('Which?'))
     const answer = async () => {
       await screen.alert('Read this')
       dialog.answer('This')

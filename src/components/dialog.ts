@@ -1,9 +1,9 @@
-import { onScopeDispose, shallowRef } from 'vue'
+import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
 import { ScreenLeft } from './actions'
 
 /** A dialog of a screen's own: who asks waits for the answer, until somebody else asks or the screen is left. */
 export function useDialog<Asked, Answer>() {
-  const asked = shallowRef<Asked | null>(null)
+  const asked = shallowRef(null) as ShallowRef<Asked | null>
   let left = false
   let resolve = (_: Answer) => {}
   let reject = (_: Error) => {}
@@ -13,7 +13,7 @@ export function useDialog<Asked, Answer>() {
   })
   return {
     /** Shows while it is set. */
-    get asked() {
+    get asked(): Asked | null {
       return asked.value
     },
     ask: (question: Asked) => new Promise<Answer>((answered, failed) => {
