@@ -1,6 +1,6 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType, WorkItemType } from '@/database/kinds'
-import { CreateLogEntry, timedFailure } from '@/database/log'
+import { CreateLogEntry, failure, timedFailure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { changeJob } from '@/jobs/updates'
@@ -10,9 +10,8 @@ import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/aud
 /** Those of the server's audits that the device does not hold yet. */
 export async function CheckForAcceptedAudits(audits: readonly FleetAuditJobRecord[], on: Queries = database): Promise<Audits> {
   const ids = audits.map(({ jobId }) => String(jobId))
-  const held = await all(on.selectFrom('jobs').select('id').where('id', 'in', ids), {
-    location: 'CheckForAcceptedAudits', description: `Failed to Check For Accepted Audits for job ID: ${ids.join(', ')}`, code: 203,
-  })
+  const held = await all(on.selectFrom('jobs').select('id').where('id', 'in', ids),
+    failure('CheckForAcceptedAudits', `Failed to Check For Accepted Audits for job ID: ${ids.join(', ')}`, 203))
   const accepted = new Set(held.map(({ id }) => id))
   return withParents(audits.filter(({ jobId }) => !accepted.has(String(jobId))))
 }
@@ -42,34 +41,33 @@ export async function UpdateChildJobType({ jobId }: { jobId: string | number }, 
   const work = await GetWorkitemsByJobId(String(jobId), on)
   if (!work) return
   const quick = work[0]!.workitemtypeid === WorkItemType.QuickInspection
-  await changeJob(String(jobId), { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) }, {
-    location: 'UpdateChildJobType', description: 'Failed to update Child Job Type', code: 205,
-  }, on)
+  await changeJob(String(jobId), { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) },
+    failure('UpdateChildJobType', 'Failed to update Child Job Type', 205), on)
 }
 
-const failure = (location: string, told: string) => ({ file: 'jobcommon', location, description: `Failed to update ${told}`, code: 203 })
-
 export const UpdateVehicleAuditInspectType = (jobId: string, full: boolean, quick: boolean, on: Queries = database) =>
-  changeJob(jobId, { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) }, failure('PauseVehicleAudit', 'job'), on)
+  changeJob(jobId, { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) },
+    failure('PauseVehicleAudit', 'Failed to update job', 203, 'jobcommon'), on)
 
 export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
-  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, failure('CompleteVehicleAudit', 'job'), on)
+  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) },
+    failure('CompleteVehicleAudit', 'Failed to update job', 203, 'jobcommon'), on)
 
 /** The vehicle was seen at this location. An inspection that is only paused has the date "NULL" and leaves the last one. */
 export const UpdateAuditVehicleData = (vehicleId: string | number, locationId: Id, lastInspected: string, on: Queries = database) =>
   run(on.updateTable('cache_vehicledata')
     .set({ locationid: wholeNumber(locationId), ...(lastInspected === 'NULL' ? {} : { lastinspected: lastInspected }) })
-    .where('id', '=', String(vehicleId)), failure('UpdateAuditVehicleData', 'vehicle'))
+    .where('id', '=', String(vehicleId)), failure('UpdateAuditVehicleData', 'Failed to update vehicle', 203, 'jobcommon'))
 
 export const SetEndDateForAuditChild = (jobId: string, on: Queries = database) =>
-  changeJob(jobId, { completeddate: Date.now() }, failure('SetEndDateForAuditChild', 'job'), on)
+  changeJob(jobId, { completeddate: Date.now() }, failure('SetEndDateForAuditChild', 'Failed to update job', 203, 'jobcommon'), on)
 
 export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
-  changeJob(jobId, { status: JobStatus.Paused }, failure('PauseQuickInspectAudit', 'job'), on)
+  changeJob(jobId, { status: JobStatus.Paused }, failure('PauseQuickInspectAudit', 'Failed to update job', 203, 'jobcommon'), on)
 
 /** From start to end; without either the minutes stay. */
 export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {
-  const failed = failure('SetTotalMinutesWorkedForAuditChild', 'job')
+  const failed = failure('SetTotalMinutesWorkedForAuditChild', 'Failed to update job', 203, 'jobcommon')
   const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
   if (!job?.starteddate || !job.completeddate) return
   await changeJob(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - job.starteddate) / 60_000)) }, failed, on)

@@ -1,5 +1,6 @@
 import { SqliteBatchTransaction } from './batches'
 import { database, type Queries } from './connection'
+import { failure } from './log'
 import { all, one, run } from './query'
 
 const names = ['displayname', 'displayname_de', 'displayname_es', 'displayname_fr', 'displayname_se', 'displayname_it'] as const
@@ -29,11 +30,8 @@ export async function addDatingRows(on: Queries) {
 }
 
 export async function UpdateTableNameTranslations(on: Queries = database) {
-  await all(on.selectFrom('cache_lastupdated').select('name'), {
-    location: 'UpdateTableNameTranslations',
-    description: 'Failed to read table names from cache_lastupdated table',
-    code: 203,
-  })
+  await all(on.selectFrom('cache_lastupdated').select('name'),
+    failure('UpdateTableNameTranslations', 'Failed to read table names from cache_lastupdated table', 203))
   await SqliteBatchTransaction(
     Object.entries(datedTables).map(([table, texts]) =>
       database.updateTable('cache_lastupdated')
@@ -50,21 +48,15 @@ type DateColumn = 'lastupdated' | 'lastDeleted'
 const dateReader = (column: DateColumn, location: string, told: string) =>
   async (table: DatedTable, completeRefresh = false, on: Queries = database): Promise<number> => {
     if (completeRefresh) return 0
-    const row = await one(on.selectFrom('cache_lastupdated').select(`${column} as date`).where('name', '=', table), {
-      location,
-      description: `Failed to get ${told} date for ${table} table`,
-      code: 203,
-    })
+    const row = await one(on.selectFrom('cache_lastupdated').select(`${column} as date`).where('name', '=', table),
+      failure(location, `Failed to get ${told} date for ${table} table`, 203))
     return Math.trunc(Number(row?.date ?? 0))
   }
 
 const dateWriter = (column: DateColumn, location: string, told: string) =>
   (newDate: number, table: DatedTable, on: Queries = database) =>
-    run(on.updateTable('cache_lastupdated').set({ [column]: newDate }).where('name', '=', table), {
-      location,
-      description: `Failed to updated ${told} date for ${table} table`,
-      code: 203,
-    })
+    run(on.updateTable('cache_lastupdated').set({ [column]: newDate }).where('name', '=', table),
+      failure(location, `Failed to updated ${told} date for ${table} table`, 203))
 
 export const UpdateCache_GetLastUpdatedDate = dateReader('lastupdated', 'UpdateCache_GetLastUpdated', 'last updated')
 export const UpdateCache_UpdateLastUpdatedDate = dateWriter('lastupdated', 'UpdateCache_UpdateLastUpdatedDate', 'last updated')

@@ -1,6 +1,6 @@
 import { device, deviceKeys, watchDevice, type DeviceKey } from '@/device/stores'
 import { database } from './connection'
-import { message } from './log'
+import { failure, message } from './log'
 import { all, run } from './query'
 
 /** All of it each time: a write that failed is made up for by the next. A key that was removed is kept without a value. */
@@ -20,9 +20,8 @@ function follow(key: DeviceKey) {
  * the changes: at the next start the one that has more of them holds.
  */
 export async function KeepDeviceStore() {
-  const rows = await all(database.selectFrom('tabletdetails').selectAll().where('id', 'in', deviceKeys), {
-    location: 'KeepDeviceStore', description: 'Failed to read the device store', code: 203,
-  })
+  const rows = await all(database.selectFrom('tabletdetails').selectAll().where('id', 'in', deviceKeys),
+    failure('KeepDeviceStore', 'Failed to read the device store', 203))
   const kept = new Map(rows.map(({ id, value }) => [id, value === null ? null : String(value)]))
   // A database of an earlier version has no count, and keeps only what the browser may have lost.
   const isCounted = kept.has('changes')

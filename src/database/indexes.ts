@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { database, type Queries } from './connection'
+import { failure } from './log'
 import { raw, run } from './query'
 import type { schema, TableName } from './schema/schema'
 
@@ -11,11 +12,8 @@ const index = <Name extends TableName>(
   location: string,
   told: string,
 ) => (on: Queries = database) =>
-  run(raw(sql`create index if not exists ${sql.ref(name)} on ${sql.table(table)} (${sql.ref(column)})`, on), {
-    location,
-    description: `Failed to create ${told} table`,
-    code: 205,
-  })
+  run(raw(sql`create index if not exists ${sql.ref(name)} on ${sql.table(table)} (${sql.ref(column)})`, on),
+    failure(location, `Failed to create ${told} table`, 205))
 
 export const CreateIndex_FleetName = index('index_fleetname', 'cache_fleetdata', 'name', 'CreateIndex_FleetName', 'name index on fleet')
 export const CreateIndex_VehicleVRM = index('index_vrm', 'cache_vehicledata', 'vrm', 'CreateIndex_VehicleVRM', 'vrm index on vehicle')

@@ -66,7 +66,10 @@ export function statement(error: unknown): string {
 
 export const timedStatement = (error: unknown) => `Time Stamp = ${localDateTimeText()}|   Query: ${statement(error)}`
 
-/** What most entries of a failed statement hold. */
+/** Of a statement. Without a file the entry names the common one. */
+export const failure = (location: string, description: string, code: number, file?: string): Failure => ({ file, location, description, code })
+
+/** The same with the time before the statement. */
 export const timedFailure = (location: string, description: string): Failure => ({ location, description, code: 205, details: timedStatement })
 
 export function timedFault(error: unknown): string {

@@ -1,11 +1,10 @@
 import { database, type Queries } from './connection'
+import { failure } from './log'
 import { count } from './query'
 import type { TableName } from './schema/schema'
 
 export const GetNumberOfItems_ForTableName = (table: TableName, on: Queries = database) =>
-  count(table, {
-    location: 'GetNumberOfItems_ForTableName', description: `Failed to get number of items in the table ${table}`, code: 203,
-  }, on)
+  count(table, failure('GetNumberOfItems_ForTableName', `Failed to get number of items in the table ${table}`, 203), on)
 
 const counter = (name: string, table: TableName, told: string, code = 203) => (on: Queries = database) =>
   count(table, { location: `GetNumberOfItemsCached_${name}`, description: `Failed to get number of cached ${told}`, code }, on)

@@ -2,7 +2,7 @@ import { sql, type CompiledQuery } from 'kysely'
 import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from './batches'
 import { database, transaction, type Queries } from './connection'
 import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from './dating'
-import { CreateLogEntry, message, Reported, reported, timedFault, type Failure } from './log'
+import { CreateLogEntry, failure, message, Reported, reported, timedFault, type Failure } from './log'
 import type { schema, TableName } from './schema/schema'
 import { encodeText } from './text'
 
@@ -131,9 +131,6 @@ export async function deleteRows(table: TableName, column: string, ids: readonly
 
 export async function DeleteAllFromCacheTable_ForTableName(clear: boolean, table: TableName, on: Queries = database) {
   if (!clear) return
-  await storeRows([clearTable(table)], {
-    location: 'DeleteAllFromCacheTable_ForTableName',
-    description: `Failed to clear ${table} cache table`,
-    code: 204,
-  }, on)
+  await storeRows([clearTable(table)],
+    failure('DeleteAllFromCacheTable_ForTableName', `Failed to clear ${table} cache table`, 204), on)
 }

@@ -1,6 +1,6 @@
 import { build } from '@/device/build'
 import { database, type Queries } from './connection'
-import { statement } from './log'
+import { failure, statement } from './log'
 import { one, run } from './query'
 
 const defaults = {
@@ -26,27 +26,18 @@ export type DetailName =
   | 'syncstatus_synced'
 
 export async function GetTabletSetting(setting: SettingName, on: Queries = database): Promise<string | null> {
-  const row = await one(on.selectFrom('settings').select('value').where('id', '=', setting), {
-    location: 'GetTabletSetting',
-    description: `Failed to retrive setting ${setting}`,
-    code: 203,
-  })
+  const row = await one(on.selectFrom('settings').select('value').where('id', '=', setting),
+    failure('GetTabletSetting', `Failed to retrive setting ${setting}`, 203))
   return row?.value ?? null
 }
 
 export const UpdateTabletSetting = (setting: SettingName, newValue: string | boolean, on: Queries = database) =>
-  run(on.updateTable('settings').set({ value: String(newValue) }).where('id', '=', setting), {
-    location: 'SetSetting',
-    description: `Failed to update setting ${setting}`,
-    code: 202,
-  })
+  run(on.updateTable('settings').set({ value: String(newValue) }).where('id', '=', setting),
+    failure('SetSetting', `Failed to update setting ${setting}`, 202))
 
 export async function GetTabletDetailValue_ForDetailName(detail: DetailName, on: Queries = database): Promise<string | number | null> {
-  const row = await one(on.selectFrom('tabletdetails').select('value').where('id', '=', detail), {
-    location: 'GetTabletDetailValue_ForDetailName',
-    description: `Failed to get value for tablet detail: ${detail}`,
-    code: 203,
-  })
+  const row = await one(on.selectFrom('tabletdetails').select('value').where('id', '=', detail),
+    failure('GetTabletDetailValue_ForDetailName', `Failed to get value for tablet detail: ${detail}`, 203))
   return row?.value ?? null
 }
 
@@ -59,7 +50,7 @@ export const UpdateTabletDetailValue_ForDetailsName = (detail: DetailName, newVa
   })
 
 const syncStatus = (detail: 'syncstatus_synced' | 'syncstatus_lastsynced', value: string | number, location: string, told: string, on: Queries) =>
-  run(on.insertInto('tabletdetails').orReplace().values({ id: detail, value }), { location, description: `Failed to update ${told}`, code: 202 })
+  run(on.insertInto('tabletdetails').orReplace().values({ id: detail, value }), failure(location, `Failed to update ${told}`, 202))
 
 /** Synced where nothing waits to be uploaded. */
 export const UpdateTabletSyncedStatus = (synced: boolean, on: Queries = database) =>

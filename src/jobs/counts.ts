@@ -1,14 +1,12 @@
 import { sql, type RawBuilder } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
-import type { Failure } from '@/database/log'
+import { failure } from '@/database/log'
 import { count } from '@/database/query'
 import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
 
-const failure = (location: string, told: string): Failure => ({ location, description: `Failed to get number of ${told}`, code: 203 })
-
 const jobCounter = (location: string, told: string, which: RawBuilder<unknown>) => (on: Queries = database) =>
-  count('jobs', failure(location, told), on, which)
+  count('jobs', failure(location, `Failed to get number of ${told}`, 203), on, which)
 
 export const GetCountOfLocalCompletedJobs =
   jobCounter('GetCountOfLocalCompletedJobs', 'completed jobs stored in cache', sql`status = ${JobStatus.Sent}`)
@@ -26,23 +24,25 @@ export const GetCountOfLocalAcceptedJobs =
 export const GetCountOfUnsyncedJobs = jobCounter('GetCountOfUnsyncedJobs', 'unsynced jobs stored in cache', sql`synced <> 'true'`)
 
 export const GetCountOfWorkItems_ForJobId = (jobId: string, on: Queries = database) =>
-  count('workitems', failure('GetCountOfWorkItems_ForJobId', `work items for job ${jobId}`), on, sql`jobid = ${jobId}`)
+  count('workitems', failure('GetCountOfWorkItems_ForJobId', `Failed to get number of work items for job ${jobId}`, 203), on,
+    sql`jobid = ${jobId}`)
 
 /** Work for a wheel that has lost its place on the vehicle, or never had one. */
 export const GetCountOfUnassignedWorkItems = (jobId: string, on: Queries = database) =>
-  count('workitems', failure('GetCountOfUnassignedWorkItems', `unassigned work items for job ${jobId}`), on,
+  count('workitems', failure('GetCountOfUnassignedWorkItems', `Failed to get number of unassigned work items for job ${jobId}`, 203), on,
     sql`jobid = ${jobId} and parentworkitemid is null and coalesce(wheelposition, '') in ('UNASSIGNED', 'UNKNOWN', '')
       and workitemtypeid in (select id from cache_workitemtypes where classificationid = 1)`)
 
 /** Held ones too. */
 export const GetCountOfItemsInUploadQueue = (on: Queries = database) =>
-  count('uploadqueue', failure('GetCountOfItemsInUploadQueue', 'items waiting in upload queue'), on)
+  count('uploadqueue', failure('GetCountOfItemsInUploadQueue', 'Failed to get number of items waiting in upload queue', 203), on)
 
 export const GetCountOfHeldItemsInUploadQueue = (on: Queries = database) =>
   transaction(async tx => {
     let held = 0
     for (const table of ['uploadqueue', 'pending_newjobs', 'pending_newvehicles'] as const) {
-      held += await count(table, failure('GetCountOfHeldItemsInUploadQueue', 'held items'), tx, sql`holdinqueue = 'true'`)
+      held += await count(table, failure('GetCountOfHeldItemsInUploadQueue', 'Failed to get number of held items', 203), tx,
+        sql`holdinqueue = 'true'`)
     }
     return held
   }, on)

@@ -1,26 +1,26 @@
 import { database, transaction, type Queries } from '@/database/connection'
-import { timedFailure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
 
 /** With its work items and photos. */
 export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     await run(tx.deleteFrom('jobs').where('id', '=', jobId),
-      { location: 'DeleteJob_ForJobId', description: 'Failed to delete job entry', code: 204 })
+      failure('DeleteJob_ForJobId', 'Failed to delete job entry', 204))
     await DeleteWorkItems_ForJobId(jobId, tx)
     await run(tx.deleteFrom('photos').where('jobid', '=', jobId),
-      { location: 'DeletePhotos_ForJobId', description: 'Failed to delete photos for job Id', code: 204 })
+      failure('DeletePhotos_ForJobId', 'Failed to delete photos for job Id', 204))
   }, on)
 
 export const DeleteWorkItems_ForJobId = (jobId: string, on: Queries = database) =>
   run(on.deleteFrom('workitems').where('jobid', '=', jobId),
-    { location: 'DeleteWorkItems_ForJobId', description: 'Failed to delete all work items for job', code: 204 })
+    failure('DeleteWorkItems_ForJobId', 'Failed to delete all work items for job', 204))
 
 export const DeleteWorkItem_ForWorkItemId = (workItemId: number, removeChildren: boolean, on: Queries = database) =>
   transaction(async tx => {
     const remove = (key: 'id' | 'parentworkitemid', told: string) =>
       run(tx.deleteFrom('workitems').where(key, '=', workItemId),
-        { location: 'DeleteWorkItem_ForWorkItemId', description: `Failed to delete ${told} ${workItemId}`, code: 204 })
+        failure('DeleteWorkItem_ForWorkItemId', `Failed to delete ${told} ${workItemId}`, 204))
     await remove('id', 'work item')
     if (removeChildren) await remove('parentworkitemid', 'child work items for work item')
   }, on)

@@ -3,7 +3,7 @@ import { alert } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { StatementFailed, transaction, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
-import { Reported, reported, timedFault, type Failure } from '@/database/log'
+import { failure, Reported, reported, timedFault } from '@/database/log'
 import { all, run } from '@/database/query'
 import { wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
@@ -128,8 +128,6 @@ function built<Row>(row: () => Row, location: string): Row {
   }
 }
 
-const unsaved = (location: string, description: string): Failure => ({ location, description, code: 201 })
-
 function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWorkItemRecord[] {
   const ids = new Set(items.map(({ WorkItemId }) => WorkItemId))
   const waits = ({ ParentWorkItemId }: ServerWorkItemRecord) => ids.has(ParentWorkItemId!)
@@ -148,7 +146,7 @@ async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemRecord[]
       tyreremovalreason: await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx),
     }
     const row = built(() => workItemRow(item, torqueTag, torqueWrench, found), location)
-    await run(tx.insertInto('workitems').values(row), unsaved(location, 'Failed to save work item details to cache'))
+    await run(tx.insertInto('workitems').values(row), failure(location, 'Failed to save work item details to cache', 201))
   }
 }
 
@@ -158,7 +156,7 @@ const storeJob = (job: ServerJobRecord) =>
     const location = 'SaveJobDetailsLocally'
     if (await CheckIfJobExists(String(job.jobId), tx)) return false
     await run(tx.insertInto('jobs').values(built(() => jobRow(job), location)),
-      unsaved(location, `Failed to save job details for job ${job.jobId}`))
+      failure(location, `Failed to save job details for job ${job.jobId}`, 201))
     await SaveWorkItemDetailsLocally(job.workItemList ?? [], job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
     return true
   })
@@ -196,10 +194,10 @@ export async function SaveJobPhotosLocally(jobId: string): Promise<void> {
   const photos = await LoadJobPhotos_ForJobId(jobId)
   if (!photos.length) return
   const rows = built(() => photos.map(photo => photoRow(jobId, photo)), location)
-  const failure = unsaved(location, 'Failed to save photos to local cache')
+  const failed = failure(location, 'Failed to save photos to local cache', 201)
   await transaction(async tx => {
-    const held = await all(tx.selectFrom('photos').select('apiid').where('jobid', '=', jobId), failure)
+    const held = await all(tx.selectFrom('photos').select('apiid').where('jobid', '=', jobId), failed)
     const missing = rows.filter(({ apiid }) => !held.some(photo => photo.apiid === apiid))
-    if (missing.length) await run(tx.insertInto('photos').values(missing), failure)
+    if (missing.length) await run(tx.insertInto('photos').values(missing), failed)
   })
 }

@@ -1,6 +1,6 @@
 import { localDateTimeText } from '@/device/clock'
 import { database, transaction, type Queries } from '@/database/connection'
-import { message, statement, timedFailure } from '@/database/log'
+import { failure, message, statement, timedFailure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
@@ -33,6 +33,5 @@ export const GetTabletStatusUpdatesByJobId = (jobId: string, on: Queries = datab
 /** Clears the job's reports once it is started. Those that the server has not had yet stay. */
 export const DeleteQueuedFitterStatusUpdate = (jobId: string, on: Queries = database) =>
   run(on.deleteFrom('cache_statusupdates').where('jobId', '=', jobId)
-    .where('id', 'not in', on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'fitterStatus')), {
-    file: 'backgroundupload', location: 'DeleteQueuedFitterStatusUpdate', description: 'Failed to remove fitter status update', code: 204,
-  })
+    .where('id', 'not in', on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'fitterStatus')),
+    failure('DeleteQueuedFitterStatusUpdate', 'Failed to remove fitter status update', 204, 'backgroundupload'))

@@ -1,9 +1,7 @@
 import { database, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
-import { timedFailure, type Failure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { all, one } from '@/database/query'
-
-const failure = (location: string, description: string, code = 203): Failure => ({ location, description, code })
 
 const jobs = (on: Queries) => on.selectFrom('jobs')
 const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
@@ -11,16 +9,18 @@ const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
 const idsOf = async (rows: Promise<{ id: string | null }[]>) => (await rows).map(({ id }) => String(id))
 
 export const GetJobDetails_ForListOfJobIds = (jobIds: readonly string[], on: Queries = database) =>
-  all(jobs(on).selectAll().where('id', 'in', jobIds), failure('GetJobDetails_ForListOfJobIds', 'Failed to read job details for list of Job Ids'))
+  all(jobs(on).selectAll().where('id', 'in', jobIds),
+    failure('GetJobDetails_ForListOfJobIds', 'Failed to read job details for list of Job Ids', 203))
 
 /** -1 where the device does not hold the job; one made here has no status until it is paused, completed or cancelled. */
 export async function GetCurrentJobStatus_ForJobId(jobId: string, on: Queries = database): Promise<number | null> {
-  const held = await one(job(jobId, on).select('status'), failure('GetCurrentJobStatus_ForJobId', `Failed to get status for Job ${jobId}`))
+  const held = await one(job(jobId, on).select('status'),
+    failure('GetCurrentJobStatus_ForJobId', `Failed to get status for Job ${jobId}`, 203))
   return held ? held.status : -1
 }
 
 export const CheckIfJobExists = async (jobId: string, on: Queries = database): Promise<boolean> =>
-  (await one(job(jobId, on).select('id'), failure('CheckIfJobExists', 'Failed to check if job exists in local cache'))) !== null
+  (await one(job(jobId, on).select('id'), failure('CheckIfJobExists', 'Failed to check if job exists in local cache', 203))) !== null
 
 export const GetTabletJobById = (jobId: string, on: Queries = database) =>
   one(job(jobId, on).selectAll(), failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205))
@@ -41,35 +41,35 @@ export const GetJobByBatchNumber = (temporaryId: string, on: Queries = database)
 /** A job made here that the server does not know yet. */
 export const GetPendingJob = (temporaryId: string, on: Queries = database) =>
   one(on.selectFrom('pending_newjobs').selectAll().where('id', '=', temporaryId),
-    failure('GetPendingJob', `Failed to get pending job for id ${temporaryId}`))
+    failure('GetPendingJob', `Failed to get pending job for id ${temporaryId}`, 203))
 
 export const GetListOfUnsyncedCompletedJobs = (on: Queries = database) =>
   idsOf(all(jobs(on).select('id').where('status', '=', JobStatus.Completed),
-    failure('GetListOfUnsyncedCompletedJobs', 'Failed to get list on completed jobs that are not synced')))
+    failure('GetListOfUnsyncedCompletedJobs', 'Failed to get list on completed jobs that are not synced', 203)))
 
 /** One for each update: a job can be named more than once. */
 export const GetListOfJobIdsForPendingStatusUpdate_ForStatusId = (statusId: number, on: Queries = database) =>
   idsOf(all(on.selectFrom('queue_statusupdates').select('jobid as id').where('statusid', '=', statusId),
     failure('GetListOfJobIdsForPendingStatusUpdate_ForStatusId',
-      `Failed to generate list of job Ids with a pending status with status Id ${statusId}`)))
+      `Failed to generate list of job Ids with a pending status with status Id ${statusId}`, 203)))
 
 /** Rejections that wait for the server come first; a job can be named twice. */
 export async function GetListOfCancelledAndRejectedJobs(on: Queries = database): Promise<string[]> {
   const closed = await idsOf(all(jobs(on).select('id').where('status', 'in', [JobStatus.Cancelled, JobStatus.Rejected]),
-    failure('GetListOfCancelledAndRejectedJobs', 'Failed to get list of Ids for cancelled / rejected jobs')))
+    failure('GetListOfCancelledAndRejectedJobs', 'Failed to get list of Ids for cancelled / rejected jobs', 203)))
   return [...(await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected, on)), ...closed]
 }
 
 /** Without fleet audits and their inspections. */
 export const GetListOfJobIds_ForStatusId = (statusId: number, on: Queries = database) =>
   idsOf(all(jobs(on).select('id').where('status', '=', statusId).where('jobtypeid', 'not in', [JobType.FleetAudit, JobType.FleetInspection]),
-    failure('GetListOfJobIds_ForStatusId', `Failed to get a list of job Ids with status ${statusId}`)))
+    failure('GetListOfJobIds_ForStatusId', `Failed to get a list of job Ids with status ${statusId}`, 203)))
 
 export const GetListOfJobIds_ForListOfStatusIds = (statusIds: readonly number[], on: Queries = database) =>
   idsOf(all(jobs(on).select('id').where('status', 'in', statusIds),
-    failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id')))
+    failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203)))
 
 export const GetNonAuditJobIds_ByStatusAndType = (statusIds: readonly number[], on: Queries = database) =>
   idsOf(all(jobs(on).select('id').where('status', 'in', statusIds)
     .where('jobtypeid', 'in', [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]),
-  failure('GetNonAuditJobIds_ByStatusAndType', 'Failed to get list of job Ids with matching status and type')))
+  failure('GetNonAuditJobIds_ByStatusAndType', 'Failed to get list of job Ids with matching status and type', 203)))

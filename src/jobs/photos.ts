@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { timedFailure, timedStatement, type Failure } from '@/database/log'
+import { failure, timedFailure, timedStatement } from '@/database/log'
 import { all, one, orNull, run } from '@/database/query'
 
 export interface PhotoDetails {
@@ -13,8 +13,6 @@ export interface PhotoDetails {
   wheelPos?: string | null
   imageSource?: string | null
 }
-
-const failure = (location: string, description: string, code: number): Failure => ({ location, description, code })
 
 const write = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
   all(on.insertInto('photos').orReplace().values(photos.map(photo => ({

@@ -3,7 +3,7 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { logInfo, timedFailure, type Failure } from '@/database/log'
+import { failure, logInfo, timedFailure, type Failure } from '@/database/log'
 import { all, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 
@@ -70,7 +70,7 @@ export async function DeleteCompletedJobs_ByDateCompleted(on: Queries = database
     date: 'sentdate',
     records: [...work, ...stock],
     unread: { location: 'GetCompletedJobIdsExceedingExpiration', told: 'completed' },
-    undeleted: { location: 'DeleteCompletedJobs_ByDateCompleted', description: 'Failed to delete cached, completed jobs', code: 204 },
+    undeleted: failure('DeleteCompletedJobs_ByDateCompleted', 'Failed to delete cached, completed jobs', 204),
   }, on)
 }
 
@@ -80,5 +80,5 @@ export const DeleteRejectedJobs_ByDate = (on: Queries = database) =>
     date: 'lastmodifieddate',
     records: work,
     unread: { location: 'GetRejectedJobIdsExceedingExpiration', told: 'rejected' },
-    undeleted: { location: 'DeleteRejectedJobs_ByDate', description: 'Failed to delete cached, rejected jobs', code: 204 },
+    undeleted: failure('DeleteRejectedJobs_ByDate', 'Failed to delete cached, rejected jobs', 204),
   }, on)

@@ -3,7 +3,7 @@ import { alert } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { Reported, timedFailure, type Failure } from '@/database/log'
+import { failure, Reported, timedFailure, type Failure } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf } from '@/database/text'
@@ -11,30 +11,27 @@ import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
 
 /** A job that the device does not hold changes nothing. */
-export const changeJob = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failure: Failure, on: Queries) =>
-  run(on.updateTable('jobs').set(fields).where('id', '=', jobId), failure)
-
-const updated = (location: string, told: string): Failure => ({ location, description: `Failed to update ${told}`, code: 202 })
+export const changeJob = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failed: Failure, on: Queries) =>
+  run(on.updateTable('jobs').set(fields).where('id', '=', jobId), failed)
 
 export const UpdateJobStatus_ForJobId = (jobId: string, statusId: number, on: Queries = database) =>
-  changeJob(jobId, { status: statusId, lastmodifieddate: Date.now() }, updated('UpdateJobStatus_ForJobId', 'job status'), on)
+  changeJob(jobId, { status: statusId, lastmodifieddate: Date.now() },
+    failure('UpdateJobStatus_ForJobId', 'Failed to update job status', 202), on)
 
 export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, on: Queries = database) =>
-  changeJob(jobId, { synced: flagOf(synced) }, updated('UpdateJobSyncedStatus_ForJobId', 'job synced status'), on)
+  changeJob(jobId, { synced: flagOf(synced) },
+    failure('UpdateJobSyncedStatus_ForJobId', 'Failed to update job synced status', 202), on)
 
 export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on: Queries = database) =>
-  changeJob(jobId, { starteddate: started }, updated('UpdateJobStartedDate_ForJobId', 'job started date'), on)
+  changeJob(jobId, { starteddate: started }, failure('UpdateJobStartedDate_ForJobId', 'Failed to update job started date', 202), on)
 
 /** When the server had the job. Belongs to each change to status 12: a job without it is never cleared away. */
 export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>
-  changeJob(jobId, { sentdate: Date.now() }, { location: 'SetJobCompletionDate', description: 'Unable to set sent date', code: 201 }, on)
+  changeJob(jobId, { sentdate: Date.now() }, failure('SetJobCompletionDate', 'Unable to set sent date', 201), on)
 
 export const SetInspectionType = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
-  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) }, {
-    location: 'SetInspectionType',
-    description: `Failed to update quickinspectcomplete/fullinspectcomplete flags for JobId: ${jobId}`,
-    code: 205,
-  }, on)
+  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) },
+    failure('SetInspectionType', `Failed to update quickinspectcomplete/fullinspectcomplete flags for JobId: ${jobId}`, 205), on)
 
 export const SetJobIsLabour = (jobId: string, labour: boolean, on: Queries = database) =>
   changeJob(jobId, { rates_LabourCharge: flagOf(labour) }, timedFailure('SetJobIsLabour', `Failed to set rates_LabourCharge flag for job ${jobId}`), on)
@@ -50,7 +47,8 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
       const job = tx.updateTable('jobs').where('id', '=', jobId).returning('id').set(isComplete
         ? { ...closed, status: JobStatus.Completed }
         : { ...closed, status: JobStatus.Paused, VersionNumOnPause: device.get('app_version') })
-      if (!(await one(job, updated('UpdateJobLocalCopy', 'job details')))) throw new Reported(`The device holds no job ${jobId}`)
+      const held = await one(job, failure('UpdateJobLocalCopy', 'Failed to update job details', 202))
+      if (!held) throw new Reported(`The device holds no job ${jobId}`)
       if (isComplete && usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, undefined, tx)
     }, on)
   } catch (error) {
@@ -69,7 +67,7 @@ export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: numbe
     synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (${JobStatus.Paused}, ${JobStatus.Completed}), 'true', synced)`,
     sentdate: Date.now(),
     ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
-  }, updated('UpdateLocalJobDetails_PostSend', 'job details'), on)
+  }, failure('UpdateLocalJobDetails_PostSend', 'Failed to update job details', 202), on)
 
 export async function CheckJobIndividualInspection(jobId: string, on: Queries = database): Promise<boolean> {
   const job = await one(on.selectFrom('jobs').select('isIndividualAudit').where('id', '=', jobId),

@@ -1,13 +1,11 @@
 import type { Selectable } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
-import { timedFailure, type Failure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { all, one, orNull, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 
 export type WorkItem = Selectable<Schema['workitems']>
-
-const failure = (location: string, description: string, code: number): Failure => ({ location, description, code })
 
 const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
 

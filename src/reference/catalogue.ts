@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { CreateIndex_BrandName, CreateIndex_PatternCombinedName, CreateIndex_SizeDescription, CreateIndex_SizeKey_2 } from '@/database/indexes'
-import { timedFailure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { one, raw } from '@/database/query'
 import { datedWriter, id, words, wordsOr } from '@/database/rows'
 import { decodeText, wholeNumber, type Id } from '@/database/text'
@@ -47,11 +47,8 @@ const nameReader = (table: 'cache_tyrebranddata' | 'cache_tyrepatterndata' | 'ca
   async (key: Id, on: Queries = database): Promise<string | -1> => {
     const number = wholeNumber(key)
     if (!number) return ''
-    const row = await one(raw<{ name: string | null }>(sql`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`, on), {
-      location,
-      description: `Failed to read ${told} ${number}`,
-      code: 203,
-    })
+    const row = await one(raw<{ name: string | null }>(sql`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`, on),
+      failure(location, `Failed to read ${told} ${number}`, 203))
     return row ? decodeText(row.name ?? '') : -1
   }
 

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
-import { statement, timedStatement, type Failure } from '@/database/log'
+import { failure, timedFailure, type Failure } from '@/database/log'
 import { all, one, raw } from '@/database/query'
 import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
@@ -9,41 +9,38 @@ import type {
   DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
 } from '@/server/records'
 
-const told = (location: string, description: string, code: 201 | 202 | 205): Failure =>
-  ({ location, description, code, details: code === 205 ? timedStatement : statement })
-
 // Short lists of the server that the fitter picks from, each replaced whole.
 
 export const CacheSiteConditions = wholeWriter({
   location: 'CacheSiteConditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
-  undeleted: told('CacheSiteConditions', 'Unable to delete site conditions', 201),
+  undeleted: failure('CacheSiteConditions', 'Unable to delete site conditions', 201),
   row: (condition: SiteCondition) => [id(condition.KorvelSiteConditionId), words(condition.Condition)],
 })
 export const CacheTyreConditions = wholeWriter({
   location: 'CacheTyreConditions', table: 'cache_tyreconditions', columns: ['id', 'conditionText'],
-  undeleted: told('CacheTyreConditions', 'Unable to delete tyre conditions', 201),
+  undeleted: failure('CacheTyreConditions', 'Unable to delete tyre conditions', 201),
   row: (condition: TyreCondition) => [id(condition.KorvelTyreConditionId), words(condition.Condition)],
 })
 export const CacheDamageReasons = wholeWriter({
   location: 'CacheDamageReasons', table: 'cache_damagereasons', columns: ['id', 'damageReason'],
-  undeleted: told('CacheDamageReasons', 'Unable to delete damage reasons', 201),
+  undeleted: failure('CacheDamageReasons', 'Unable to delete damage reasons', 201),
   row: (reason: DamageReason) => [id(reason.KorvelDamageReasonId), words(reason.Reason)],
 })
 export const CacheRepairTypes = wholeWriter({
   location: 'CacheRepairTypes', table: 'cache_repairtypes', columns: ['id', 'repairType'],
-  undeleted: told('CacheRepairTypes', 'Unable to delete repair types', 201),
+  undeleted: failure('CacheRepairTypes', 'Unable to delete repair types', 201),
   row: (type: RepairType) => [id(type.KorvelRepairTypeId), words(type.RepairType)],
 })
 export const CacheWorkPriorities = wholeWriter({
   location: 'CacheWorkPriorities', table: 'cache_workpriority', columns: ['id', 'priority'],
-  undeleted: told('CacheWorkPriorities', 'Unable to delete work priorities', 201),
+  undeleted: failure('CacheWorkPriorities', 'Unable to delete work priorities', 201),
   row: (priority: WorkPriority) => [id(priority.WorkPriorityId), asSent(priority.Name)],
 })
 
 export const CacheFollowUpWorkOptions = wholeWriter({
   location: 'CacheFollowUpWorkOptions', table: 'cache_followupworkoptions', columns: ['id', 'followUpWork'],
-  undeleted: told('CacheFollowUpWorkOptions', 'Failed to delete followup work options', 205),
-  unstored: told('CacheFollowUpWorkOptions', 'Failed to insert followup work options', 205),
+  undeleted: timedFailure('CacheFollowUpWorkOptions', 'Failed to delete followup work options'),
+  unstored: timedFailure('CacheFollowUpWorkOptions', 'Failed to insert followup work options'),
   row: (option: FollowUpWorkOption) => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)],
 })
 
@@ -67,12 +64,18 @@ export const UpdateCache_RejectionReasons = wholeWriter({
 const listReader = <Column extends string>(table: TableName, column: Column, failure: Failure) => (on: Queries = database) =>
   all(raw<{ id: number } & Record<Column, string>>(sql`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`, on), failure)
 
-export const GetTabletSiteConditions = listReader('cache_siteconditions', 'conditionText', told('GetTabletSiteConditionss', 'Failed to get site conditions', 201))
-export const GetTabletTyreConditions = listReader('cache_tyreconditions', 'conditionText', told('GetTabletTyreConditions', 'Failed to get tyre conditions', 201))
-export const GetTabletDamageReasons = listReader('cache_damagereasons', 'damageReason', told('GetTabletDamageReasons', 'Failed to get tyre damage reasons', 201))
-export const GetTabletRepairTypes = listReader('cache_repairtypes', 'repairType', told('GetTabletRepairTypes', 'Failed to get tyre repair types', 201))
-export const GetWorkPriorities = listReader('cache_workpriority', 'priority', told('GetWorkPriorities', 'Failed to get work priorities', 205))
-export const GetFollowUpWorkOptions = listReader('cache_followupworkoptions', 'followUpWork', told('GetFollowUpWork', 'Failed to get followup work options', 205))
+export const GetTabletSiteConditions = listReader('cache_siteconditions', 'conditionText',
+  failure('GetTabletSiteConditionss', 'Failed to get site conditions', 201))
+export const GetTabletTyreConditions = listReader('cache_tyreconditions', 'conditionText',
+  failure('GetTabletTyreConditions', 'Failed to get tyre conditions', 201))
+export const GetTabletDamageReasons = listReader('cache_damagereasons', 'damageReason',
+  failure('GetTabletDamageReasons', 'Failed to get tyre damage reasons', 201))
+export const GetTabletRepairTypes = listReader('cache_repairtypes', 'repairType',
+  failure('GetTabletRepairTypes', 'Failed to get tyre repair types', 201))
+export const GetWorkPriorities = listReader('cache_workpriority', 'priority',
+  timedFailure('GetWorkPriorities', 'Failed to get work priorities'))
+export const GetFollowUpWorkOptions = listReader('cache_followupworkoptions', 'followUpWork',
+  timedFailure('GetFollowUpWork', 'Failed to get followup work options'))
 
 /** The row, or null where there is none or no id. */
 const rowReader = <Column extends string>(table: TableName, column: Column, failure: (key: Id) => Failure) =>
@@ -84,32 +87,33 @@ const rowReader = <Column extends string>(table: TableName, column: Column, fail
   }
 
 export const GetTabletDamageReasonById = rowReader('cache_damagereasons', 'damageReason',
-  key => told('GetTabletRepairReasonById', `Failed to get tyre damage reason for ID ${key}`, 201))
+  key => failure('GetTabletRepairReasonById', `Failed to get tyre damage reason for ID ${key}`, 201))
 export const GetTabletRepairTypeById = rowReader('cache_repairtypes', 'repairType',
-  key => told('GetTabletRepairTypeById', `Failed to get tyre repair type for ID ${key}`, 201))
+  key => failure('GetTabletRepairTypeById', `Failed to get tyre repair type for ID ${key}`, 201))
 export const GetWorkPriorityById = rowReader('cache_workpriority', 'priority',
-  key => told('GetWorkPriorityById', `Failed to get work priority for id ${key}`, 205))
+  key => timedFailure('GetWorkPriorityById', `Failed to get work priority for id ${key}`))
 
 const followUpWork = rowReader('cache_followupworkoptions', 'followUpWork',
-  () => told('GetTabletFollowUpWorkOptionById', 'Failed to get followup work options', 205))
+  () => timedFailure('GetTabletFollowUpWorkOptionById', 'Failed to get followup work options'))
 
 /** The text alone. */
 export const GetTabletFollowUpWorkOptionById = async (key: Id, on: Queries = database) => (await followUpWork(key, on))?.followUpWork ?? null
 
 export const GetTabletExtensionTypes = (on: Queries = database) =>
-  all(on.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`), told('GetTabletExtensionTypes', 'Unable to get extension types', 201))
+  all(on.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`),
+    failure('GetTabletExtensionTypes', 'Unable to get extension types', 201))
 
 type Language = '' | '_de' | '_fr' | '_es' | '_it' | '_se' | '_cz' | '_pl'
 
 export const GetTabletRejectionReasons = (language: Language = '', on: Queries = database) =>
   all(
     on.selectFrom('cache_rejectionreasons').select(['rejectionid as reasonId', `description${language} as description`]).orderBy(sql`rowid`),
-    told('GetTabletRejectionReasons', 'Failed to get rejection reasons', 202),
+    failure('GetTabletRejectionReasons', 'Failed to get rejection reasons', 202),
   )
 
 /** Whether a comment may, and then must, go with the reason; null for an unknown one. */
 export async function GetRejectionReasonAllowCommentsFlagById(rejectionReasonId: Id, on: Queries = database): Promise<boolean | null> {
   const reason = on.selectFrom('cache_rejectionreasons').select('allowscomment').where('rejectionid', '=', wholeNumber(rejectionReasonId))
-  const row = await one(reason, told('GetRejectionReasonById', 'Failed to get rejection reasons', 202))
+  const row = await one(reason, failure('GetRejectionReasonById', 'Failed to get rejection reasons', 202))
   return row && row.allowscomment === 'true'
 }

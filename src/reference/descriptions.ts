@@ -1,6 +1,7 @@
 import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { asSent, id, rowsOf, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
@@ -40,7 +41,7 @@ const describedWriter =
     if (!records.length) return
     const suffix = await chosenSuffix()
     const rows = rowsOf(records, record => row(record, describe(record, suffix)), location)
-    await storeRows(insertRows('insert or replace', table, columns, rows), { location, description: `Failed to update ${told}`, code: 201 })
+    await storeRows(insertRows('insert or replace', table, columns, rows), failure(location, `Failed to update ${told}`, 201))
     if (table !== 'cache_tyreremovalreasons') await UpdateCache_UpdateLastUpdatedDate(Date.now(), table)
   }
 
@@ -71,24 +72,22 @@ export const UpdateCache_CasingDestinations = describedWriter({
   row: (destination: CasingDestination, description) => [id(destination.CasingDestinationId), description],
 })
 
-const failure = (location: string, description: string) => ({ location, description, code: 203 })
-
 export async function GetWorkItemTypeDescription_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<string> {
   const row = await one(on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
-    failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description'))
+    failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description', 203))
   return row ? (row.description ?? '') : 'Not Found'
 }
 
 /** 1 work at a wheel position, 2 goods, 3 services; -1 for an unknown type. */
 export async function GetWorkItemTypeClassification_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<number> {
   const row = await one(on.selectFrom('cache_workitemtypes').select('classificationid').where('id', '=', wholeNumber(workItemType)),
-    failure('GetWorkItemTypeClassification_ForWorkItemTypeID', 'Failed to read work item classification type'))
+    failure('GetWorkItemTypeClassification_ForWorkItemTypeID', 'Failed to read work item classification type', 203))
   return row?.classificationid ?? -1
 }
 
 export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: Queries = database): Promise<string> {
   const row = await one(on.selectFrom('cache_tyreremovalreasons').select('description').where('id', '=', wholeNumber(reasonId)),
-    failure('GetRemovalReasonDescription_ForReasonId', `Failed to read restriction for removal reason ${reasonId}`))
+    failure('GetRemovalReasonDescription_ForReasonId', `Failed to read restriction for removal reason ${reasonId}`, 203))
   return row?.description ?? ''
 }
 
@@ -96,7 +95,7 @@ export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: 
 export async function GetTyreRemovalReasonId_ForDescription(description: string | null | undefined, on: Queries = database): Promise<number | null> {
   if (description === null || description === undefined) return null
   const reasons = await all(on.selectFrom('cache_tyreremovalreasons').select(['id', 'description']),
-    failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason'))
+    failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason', 203))
   const wanted = decodeText(description)
   return reasons.find(reason => decodeText(reason.description ?? '') === wanted)?.id ?? null
 }

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction } from '@/database/connection'
-import { timedFailure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { all, raw, run } from '@/database/query'
 import { clearTable, storeRows } from '@/database/rows'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
@@ -15,9 +15,8 @@ async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
   await transaction(async tx => {
     await storeRows([clearTable(table)], timedFailure(`Delete${name}`, `Failed to delete common ${kind}`), tx)
     const favourites = sql`select ${names(source)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
-    await run(raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx), {
-      location: `UpdateCache_${name}`, description: `Failed to update common ${kind}`, code: 204,
-    })
+    await run(raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx),
+      failure(`UpdateCache_${name}`, `Failed to update common ${kind}`, 204))
   })
 }
 

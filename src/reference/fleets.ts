@@ -4,7 +4,7 @@ import { alert } from '@/device/prompts'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_GetLastDeletedDate, UpdateCache_UpdateLastDeletedDate } from '@/database/dating'
 import { CreateIndex_FleetName } from '@/database/indexes'
-import { message, Reported, statement, timedFailure } from '@/database/log'
+import { failure, message, Reported, statement, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, one, orNull, run } from '@/database/query'
 import { datedWriter, id, words, wordsOr } from '@/database/rows'
@@ -42,16 +42,13 @@ export const UpdateCachedFleets = datedWriter({
 export async function CheckIfJobsExistForFleet(fleetId: number): Promise<boolean> {
   const jobs = database.selectFrom('jobs').select('id').where('fleetid', 'in', [fleetId, String(fleetId)])
     .where(sql<boolean>`status not in (12, '12')`)
-  const failure = { location: 'CheckIfJobsExistForFleet', description: `Unable to get job records for fleet ID ${fleetId}`, code: 201 }
-  return (await one(jobs.limit(1), failure)) !== null
+  const failed = failure('CheckIfJobsExistForFleet', `Unable to get job records for fleet ID ${fleetId}`, 201)
+  return (await one(jobs.limit(1), failed)) !== null
 }
 
 export const DeleteFleetById = (fleetId: number) =>
-  run(database.deleteFrom('cache_fleetdata').where('id', '=', fleetId), {
-    location: 'DeleteFleetById',
-    description: `Unable to delete fleet records for fleet ID ${fleetId}`,
-    code: 201,
-  })
+  run(database.deleteFrom('cache_fleetdata').where('id', '=', fleetId),
+    failure('DeleteFleetById', `Unable to delete fleet records for fleet ID ${fleetId}`, 201))
 
 /** Whether a fleet was kept because a job on the device uses it. */
 export async function DeleteDeactivatedFleets(fleetIds: readonly number[]): Promise<boolean> {
@@ -115,9 +112,8 @@ export async function GetCompanyByFleetId(fleetId: Id, on: Queries = database) {
 }
 
 export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promise<boolean> {
-  const row = await one(fleet(fleetId, on).select('isOnStop'), {
-    location: 'IsFleetOnStop', description: `Failed to get on stop status for fleet ${fleetId}`, code: 203,
-  })
+  const row = await one(fleet(fleetId, on).select('isOnStop'),
+    failure('IsFleetOnStop', `Failed to get on stop status for fleet ${fleetId}`, 203))
   return row?.isOnStop === 'true'
 }
 
@@ -129,14 +125,12 @@ export async function AllowFollowUpWorkForFleet(fleetId: Id, on: Queries = datab
 }
 
 export const GetAllCompanyDetails = async (on: Queries = database) =>
-  orNull(await all(on.selectFrom('cache_companydata').selectAll(), {
-    location: 'GetAllCompanyDetails', description: 'Failed to get company records.', code: 205,
-  }))
+  orNull(await all(on.selectFrom('cache_companydata').selectAll(),
+    failure('GetAllCompanyDetails', 'Failed to get company records.', 205)))
 
 export const GetInspectionLocationDetails = (locationId: Id, on: Queries = database) =>
-  one(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)), {
-    location: 'GetInspectionLocationDetails', description: `Failed to get Inspection Location Details for ID: ${locationId}`, code: 203,
-  })
+  one(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)),
+    failure('GetInspectionLocationDetails', `Failed to get Inspection Location Details for ID: ${locationId}`, 203))
 
 export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
   const record = await pullFleet(fleetId)
@@ -159,8 +153,7 @@ export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
 export async function CheckIfFleetExists(fleetId: Id) {
   const number = wholeNumber(fleetId)
   if (!number) return
-  const row = await one(fleet(number, database).select('id'), {
-    location: 'CheckIfFleetExists', description: 'Failed to check if fleet exists in local cache', code: 203,
-  })
+  const row = await one(fleet(number, database).select('id'),
+    failure('CheckIfFleetExists', 'Failed to check if fleet exists in local cache', 203))
   if (!row) await DownloadAndStoreFleetDetails_ForFleetid(number)
 }

@@ -1,5 +1,6 @@
 import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
+import { failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { asSent, id, rowsOf, storeRows } from '@/database/rows'
 import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
@@ -34,8 +35,6 @@ export async function CacheJobTypes() {
 
 const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
 
-const failure = (location: string, description: string) => ({ location, description, code: 203 })
-
 /** A type without a name in the chosen language shows the server's own. */
 const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: string | null }) => {
   const name = type[`description${suffix}`]
@@ -44,7 +43,7 @@ const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: 
 
 /** The names of all job types by their ids. */
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
-  const types = await all(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons'))
+  const types = await all(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203))
   const name = nameIn(await chosenSuffix(on))
   return new Map(types.map(type => [type.id!, name(type)]))
 }
@@ -53,6 +52,6 @@ export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Quer
   const number = wholeNumber(jobTypeId)
   if (number === null) return 'Unknown'
   const type = await one(jobTypes(on).where('id', '=', number),
-    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description'))
+    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description', 203))
   return type ? nameIn(await chosenSuffix(on))(type) : 'Unknown'
 }

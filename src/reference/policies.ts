@@ -3,7 +3,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import {
   UpdateCache_GetLastDeletedDate, UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, UpdateCache_UpdateLastUpdatedDate,
 } from '@/database/dating'
-import { timedFailure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, orNull } from '@/database/query'
 import { asSent, DeleteAllFromCacheTable_ForTableName, deleteRows, id, rowsOf, storeRows, wordsOr } from '@/database/rows'
@@ -25,7 +25,7 @@ const writer = (location: string, description: string) => async (policies: reado
     code: 0,
     details: fault => `Time stamp=${new Date().toISOString()}|   Stack trace=${(fault as Error).stack}`,
   })
-  await storeRows(insertRows('insert or replace', 'cache_policydetails', columns, rows), { location, description, code: 205 })
+  await storeRows(insertRows('insert or replace', 'cache_policydetails', columns, rows), failure(location, description, 205))
 }
 
 export const UpdatePolicyDetails = writer('UpdatePolicyDetails', 'Failed to update policy data')
@@ -35,16 +35,14 @@ export const DeletePolicies = (policyIds: readonly number[]) =>
   deleteRows('cache_policydetails', 'PolicyId', policyIds, timedFailure('DeletePolicies', 'Failed to delete policies'))
 
 export const DeleteRemovedPolicyDetails = (policies: readonly Pick<Policy, 'PolicyId'>[]) =>
-  deleteRows('cache_policydetails', 'PolicyId', policies.map(({ PolicyId }) => PolicyId), {
-    location: 'DeleteRemovedPolicyDetails', description: 'Failed to delete old policy details', code: 205,
-  })
+  deleteRows('cache_policydetails', 'PolicyId', policies.map(({ PolicyId }) => PolicyId),
+    failure('DeleteRemovedPolicyDetails', 'Failed to delete old policy details', 205))
 
 export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[], on: Queries = database) {
   const location = 'UpdatePolicyFleetLinks'
   const rows = rowsOf(links, ({ PolicyMapId, PolicyId, FleetId }) => [id(PolicyMapId), id(PolicyId), id(FleetId)], location)
-  await storeRows(insertRows('insert or replace', 'cache_policyfleetlinks', ['id', 'policyId', 'fleetId'], rows), {
-    location, description: 'Failed to update policy fleet link data', code: 205,
-  }, on)
+  await storeRows(insertRows('insert or replace', 'cache_policyfleetlinks', ['id', 'policyId', 'fleetId'], rows),
+    failure(location, 'Failed to update policy fleet link data', 205), on)
 }
 
 export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
@@ -111,7 +109,6 @@ export async function RemoveDeactivatedPolicyFleetLinks() {
 }
 
 const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as const
-const failure = (location: string) => ({ location, description: 'Failed to retrieve policy details', code: 205 })
 
 /** Those linked to the fleet, or null. */
 export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries = database) =>
@@ -120,9 +117,9 @@ export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries 
       .innerJoin('cache_policyfleetlinks', 'cache_policyfleetlinks.policyId', 'cache_policydetails.PolicyId')
       .where('cache_policyfleetlinks.fleetId', '=', wholeNumber(fleetId))
       .select(shown),
-    failure('GetTabletPolicyDetails_ByFleetId')))
+    failure('GetTabletPolicyDetails_ByFleetId', 'Failed to retrieve policy details', 205)))
 
 /** Those of every fleet of the company. */
 export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id, on: Queries = database) =>
   all(on.selectFrom('cache_policydetails').select(shown).where('FleetId', '=', 0).where('CompanyId', '=', wholeNumber(companyId)),
-    failure('GetCompanyPolicies_ByFleetCompanyId'))
+    failure('GetCompanyPolicies_ByFleetCompanyId', 'Failed to retrieve policy details', 205))

@@ -1,6 +1,7 @@
 import { insertRows, SqliteNewBatchTransaction } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { asSent, id, rowsOf } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
@@ -42,12 +43,10 @@ const indexText = (value: Id) => (String(value) === 'NONE' || String(value) === 
 
 const linksOf = ({ brandId }: Tyre, on: Queries) => on.selectFrom('cache_otclinks').distinct().where('brandid', '=', wholeNumber(brandId))
 
-const failure = (location: string, description: string) => ({ location, description, code: 201 })
-
 export async function GetLoadIndexes(tyre: Tyre, on: Queries = database): Promise<string[]> {
   let links = linksOf(tyre, on).select('loadIndex as value').where('sizeid', '=', wholeNumber(tyre.sizeId))
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
-  return (await all(links, failure('GetLoadIndexes', 'Unable to get load indexes'))).map(({ value }) => value ?? '')
+  return (await all(links, failure('GetLoadIndexes', 'Unable to get load indexes', 201))).map(({ value }) => value ?? '')
 }
 
 export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promise<string[]> {
@@ -55,7 +54,7 @@ export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promi
   if (tyre.sizeId !== null) links = links.where('sizeid', '=', wholeNumber(tyre.sizeId))
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
   if (!unknown(tyre.loadIndex) && wholeNumber(tyre.loadIndex) !== 0) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
-  return (await all(links, failure('GetSpeedRatings', 'Unable to get speed ratings'))).map(({ value }) => value ?? '')
+  return (await all(links, failure('GetSpeedRatings', 'Unable to get speed ratings', 201))).map(({ value }) => value ?? '')
 }
 
 /** "true" for a remould, "false" for a new tyre. */
@@ -66,7 +65,7 @@ export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promi
   if (pattern !== null && pattern !== -1 && pattern !== 0) links = links.where('patternid', '=', pattern)
   if (!unknown(tyre.loadIndex)) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
   if (!unknown(tyre.speedRating)) links = links.where('speedRating', '=', indexText(tyre.speedRating))
-  return (await all(links, failure('GetNewOrRemould', 'Unable to get is remould'))).map(({ value }) => value ?? '')
+  return (await all(links, failure('GetNewOrRemould', 'Unable to get is remould', 201))).map(({ value }) => value ?? '')
 }
 
 /** True or false, as a flag or its text; null while nothing is chosen, which no product matches. */
@@ -86,17 +85,18 @@ export async function IsProductObsolete(tyre: Tyre, isRemould: Choice, on: Queri
   const { brandId, patternId, loadIndex, speedRating } = tyre
   const chosen = (key: Id) => (wholeNumber(key) ?? 0) > 0
   if (!chosen(brandId) || !chosen(patternId) || String(loadIndex) === '-1' || String(speedRating) === '-1') return false
-  const links = await all(exactly(tyre, isRemould, on).select('isObsolete'), failure('IsProductObsolete', 'Unable to validate is obsolete'))
+  const links = await all(exactly(tyre, isRemould, on).select('isObsolete'),
+    failure('IsProductObsolete', 'Unable to validate is obsolete', 201))
   return links.length > 0 && links.every(({ isObsolete }) => isObsolete === 'true')
 }
 
 export const GetOtcProductByFields = (tyre: Tyre, isRemould: Choice, isObsolete: Choice, on: Queries = database) =>
   one(exactly(tyre, isRemould, on).where('isObsolete', '=', String(isObsolete)).selectAll().limit(1),
-    failure('GetOtcProductByFields', 'Unable to get OTC product'))
+    failure('GetOtcProductByFields', 'Unable to get OTC product', 201))
 
 export async function GetOtcProductByOtcRef(otcRef: Id, on: Queries = database) {
   const reference = wholeNumber(otcRef)
   if (!reference) return null
   return one(on.selectFrom('cache_otclinks').selectAll().where('id', '=', reference),
-    failure('GetOtcProductByOtcRef', 'Unable to get OTC product'))
+    failure('GetOtcProductByOtcRef', 'Unable to get OTC product', 201))
 }

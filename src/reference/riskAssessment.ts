@@ -1,15 +1,14 @@
 import { database, transaction, type Queries } from '@/database/connection'
+import { failure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { id, wholeWriter, words, wordsOr } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import { GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions } from '@/server/pulls'
 import type { RiskAssessmentQuestion, RiskAssessmentQuestionJobType } from '@/server/records'
 
-const failure = (location: string, description: string) => ({ location, description, code: 201 })
-
 const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
   location: 'CacheRiskAssessmentQuestionJobTypes',
-  undeleted: failure('CacheRiskAssessmentQuestionJobTypes', 'Unable to delete risk assessment question job types'),
+  undeleted: failure('CacheRiskAssessmentQuestionJobTypes', 'Unable to delete risk assessment question job types', 201),
   table: 'cache_riskassessmentquestionjobtypes',
   columns: ['questionId', 'jobType'],
   row: (link: RiskAssessmentQuestionJobType) => [id(link.RiskAssessmentQuestionId), id(link.JobTypeId)],
@@ -17,7 +16,7 @@ const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
 
 export const CacheRiskAssessmentQuestions = wholeWriter({
   location: 'CacheRiskAssessmentQuestions',
-  undeleted: failure('CacheRiskAssessmentQuestions', 'Unable to delete risk assessment questions'),
+  undeleted: failure('CacheRiskAssessmentQuestions', 'Unable to delete risk assessment questions', 201),
   table: 'cache_riskassessmentquestions',
   columns: ['questionId', 'parentQuestionId', 'questionContent', 'type', 'isYesValid', 'isNoValid', 'isMandatory'],
   row: (question: RiskAssessmentQuestion) => [
@@ -44,18 +43,18 @@ const questionsOf = (jobTypeId: number, on: Queries) =>
 /** Whether a job of this type starts with the form. */
 export async function RiskAssessmentQuestionsExist(jobTypeId: number, on: Queries = database): Promise<boolean> {
   const question = await one(questionsOf(jobTypeId, on).select('question.questionId').limit(1),
-    failure('RiskAssessmentQuestionsExist', 'Failed to get count of risk assessment questions'))
+    failure('RiskAssessmentQuestionsExist', 'Failed to get count of risk assessment questions', 201))
   return question !== null
 }
 
 export const GetParentRiskAssessmentQuestionsByTypeAndJobType = (type: 1 | 2, jobTypeId: number, on: Queries = database) =>
   all(questionsOf(jobTypeId, on).where('question.type', '=', type).where('question.parentQuestionId', 'is', null)
     .select(['question.questionId', 'questionContent', 'isMandatory', 'isYesValid', 'isNoValid']).distinct(),
-  failure('GetParentRiskAssessmentQuestionsByType', 'Failed to get risk assessment questions'))
+  failure('GetParentRiskAssessmentQuestionsByType', 'Failed to get risk assessment questions', 201))
 
 const childrenOf = (parents: readonly (number | null)[], on: Queries) =>
   all(on.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
-    failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions'))
+    failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions', 201))
 
 export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number, on: Queries = database) => childrenOf([questionId], on)
 
@@ -95,14 +94,14 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
         isYesSelected: choice(answer.isYesSelected),
         riskReductionAction: wordsOr(answer.riskReductionAction, null),
         isRiskReduced: choice(answer.isRiskReduced),
-      }), failure('InsertAnswers', 'Failed to insert risk assessment answers'))
+      }), failure('InsertAnswers', 'Failed to insert risk assessment answers', 201))
     }
   }, on)
 
 export const GetAnswersByJobId = (jobId: string, on: Queries = database) =>
   all(on.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
-    failure('GetAnswersByJob', 'Failed to get risk assessment answers'))
+    failure('GetAnswersByJob', 'Failed to get risk assessment answers', 201))
 
 export const DeleteRiskAssessmentAnswersByJobId = (jobId: string, on: Queries = database) =>
   run(on.deleteFrom('cache_riskassessmentanswers').where('jobId', '=', String(jobId)),
-    failure('DeleteRiskAssessmentAnswersByJobId', `Failed to delete risk assessment answers of job ${jobId}`))
+    failure('DeleteRiskAssessmentAnswersByJobId', `Failed to delete risk assessment answers of job ${jobId}`, 201))

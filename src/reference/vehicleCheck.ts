@@ -1,6 +1,6 @@
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
-import { timedFailure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { run } from '@/database/query'
 import { id, rowsInPlace, storeRows } from '@/database/rows'
 import { flagOf } from '@/database/text'
@@ -13,9 +13,8 @@ export async function UpdateCache_UpdateVehicleCheckQuestions(questions: readonl
     id(question.KorvelQuestionId), question.QuestionText, flagOf(question.Question_IsStart), flagOf(question.Question_IsEnd),
     question.QuestionOrder, flagOf(question.RequiresImage), question.QuestionType,
   ], location)
-  await storeRows(insertRows('insert or replace', 'cache_vehiclecheckquestions', columns, rows), {
-    location, description: 'Failed to cache vehicle check questions', code: 205,
-  }, on)
+  await storeRows(insertRows('insert or replace', 'cache_vehiclecheckquestions', columns, rows),
+    failure(location, 'Failed to cache vehicle check questions', 205), on)
 }
 
 /** Downloads the questions and puts them in place of the stored ones. */

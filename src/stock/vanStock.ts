@@ -1,7 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { insertRows, SqliteBatchTransaction } from '@/database/batches'
 import { transaction } from '@/database/connection'
-import { logInfo } from '@/database/log'
+import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import { asSent, clearTable, id, rowsInPlace, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
@@ -61,7 +61,7 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[]) 
   })
   await transaction(async tx => {
     const last = await one(tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
-      { location, description: 'Failed to read the stock held', code: 205 })
+      failure(location, 'Failed to read the stock held', 205))
     const waiting = tx.selectFrom('livestock_transactions').select('vehicleStockId').where('sent', '=', 'false').where('vehicleStockId', 'is not', null)
     const old = tx.deleteFrom('cache_vehiclestock').where('id', '<=', last?.id ?? 0)
       .where(row => row.or([row('isAncillaryStock', '=', 'false'), row('id', 'not in', waiting)]))

@@ -1,5 +1,5 @@
 import { transaction, database, type Queries } from '@/database/connection'
-import { message } from '@/database/log'
+import { failure, message } from '@/database/log'
 import { run } from '@/database/query'
 import { UpdateTabletSyncedStatus } from '@/database/settings'
 
@@ -22,7 +22,7 @@ export const AddQueueItem = ({ type, createdDate = Date.now(), jobId, vehicleId 
   transaction(async tx => {
     await run(tx.insertInto('uploadqueue').values({
       createddate: createdDate, type, jobid: jobId, vehicleid: vehicleId, itemid: itemId, holdinqueue: 'false',
-    }), { file: 'backgroundupload', location: 'AddQueueItem', description: 'Failed to create a new upload queue item', code: 201 })
+    }), failure('AddQueueItem', 'Failed to create a new upload queue item', 201, 'backgroundupload'))
     await UpdateTabletSyncedStatus(false, tx)
   }, on)
 

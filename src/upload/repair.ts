@@ -1,6 +1,6 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { logInfo, type Failure } from '@/database/log'
+import { failure, logInfo, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
 
@@ -20,7 +20,7 @@ const tell = (location: string, description: string, details?: unknown) =>
   void logInfo({ file: 'datacommon', location, description, details })
 
 const unread = (statusId: number): Failure =>
-  ({ location: 'GetJobsByStatus', description: `Unable to get jobs for status ${statusId}`, code: 201 })
+  failure('GetJobsByStatus', `Unable to get jobs for status ${statusId}`, 201)
 
 export async function GetJobIdsByStatus(statusId: number, on: Queries = database): Promise<string[]> {
   const jobs = await all(on.selectFrom('jobs').select('id').where('status', '=', statusId), unread(statusId))
@@ -29,7 +29,7 @@ export async function GetJobIdsByStatus(statusId: number, on: Queries = database
 
 const GetQueueJobByJobId = (jobId: string, on: Queries) =>
   one(on.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId),
-    { location: 'GetQueueJobByJobId', description: `Unable to get queue_jobs record for job ID ${jobId}`, code: 201 })
+    failure('GetQueueJobByJobId', `Unable to get queue_jobs record for job ID ${jobId}`, 201))
 
 /** The fitter may have completed or paused the job since it was listed, and the job may have had its server id since. */
 async function isMissing(jobId: string, on: Queries): Promise<boolean> {

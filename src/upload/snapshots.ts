@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { logInfo, reported, timedFault, type Failure } from '@/database/log'
+import { failure, logInfo, reported, timedFault } from '@/database/log'
 import { one, raw, run } from '@/database/query'
 import { GetTabletSetting } from '@/database/settings'
 import { AddQueueItem } from './queue'
@@ -8,25 +8,23 @@ import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snap
 
 const file = 'backgroundupload'
 
-const failure = (location: string, description: string, code: number): Failure => ({ file, location, description, code })
-
 const tell = (location: string, description: string) =>
   void logInfo({ file, location, description })
 
 const CreateWorkItemsSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
   run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, jobQueueId)), tx),
-    failure('CreateWorkItemsSnapshot', 'Failed to create work items snapshot', 201))
+    failure('CreateWorkItemsSnapshot', 'Failed to create work items snapshot', 201, file))
 
 const CreatePhotosSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
   run(raw(copyInto('queue_photos', ProducePhotoList(jobId, jobQueueId)), tx),
-    { ...failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201), alert: 'Failed to load photos' })
+    { ...failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201, file), alert: 'Failed to load photos' })
 
 async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries): Promise<number> {
   const snapshot = await one(raw(copyInto('queue_jobs', jobList(jobId, isComplete)), tx),
-    failure('CreateJobSnapshot', 'Failed to create job snapshot', 202))
+    failure('CreateJobSnapshot', 'Failed to create job snapshot', 202, file))
   if (!snapshot) {
     throw reported(new Error(`The device holds no job ${jobId}`),
-      { ...failure('CreateJobSnapshot', 'Failed to generate SQL query', 100), details: timedFault })
+      { ...failure('CreateJobSnapshot', 'Failed to generate SQL query', 100, file), details: timedFault })
   }
   await CreateWorkItemsSnapshot(snapshot.id, jobId, tx)
   if (isComplete || (await GetTabletSetting('sendphotosonpause', tx)) === 'true') await CreatePhotosSnapshot(snapshot.id, jobId, tx)
@@ -55,7 +53,8 @@ export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId:
   tell('DeleteJobDetailsFromUploadQueue', `Deleting job details from queue_jobs for job ID ${jobId}`)
   await transaction(async tx => {
     for (const [table, key, location, description] of parts) {
-      await run(raw(sql`delete from ${sql.table(table)} where ${sql.ref(key)} = ${jobQueueId}`, tx), failure(location, description, 204))
+      await run(raw(sql`delete from ${sql.table(table)} where ${sql.ref(key)} = ${jobQueueId}`, tx),
+        failure(location, description, 204, file))
     }
   }, on)
 }

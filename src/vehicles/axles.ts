@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { inGroups, inserter, SqliteBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
+import { failure } from '@/database/log'
 import { all, run } from '@/database/query'
 import { id, rowsOf } from '@/database/rows'
 import type { VehicleChunkRecord } from '@/server/vehicles'
@@ -11,7 +12,7 @@ import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
 export async function GetVehicleIdsWithOwnAxles(on: Queries = database): Promise<Set<unknown>> {
   const changes = on.selectFrom('queue_axleconfigs').innerJoin('cache_vehicledata', 'cache_vehicledata.id', 'vehicleid')
   const vehicles = await all(changes.select('vehicleid'),
-    { location: 'GetVehicleIdsWithOwnAxles', description: 'Failed to get axle changes', code: 203 })
+    failure('GetVehicleIdsWithOwnAxles', 'Failed to get axle changes', 203))
   return new Set(vehicles.map(({ vehicleid }) => vehicleid))
 }
 
@@ -46,9 +47,8 @@ export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], comple
     const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
     const [not, listed] = completeRefresh ? [sql`not`, [...own]] : [sql``, ids]
     await run(tx.deleteFrom('cache_vehicleaxledata')
-      .where(sql<boolean>`vehicleid ${not} in (select cast(value as text) from json_each(${JSON.stringify(listed)}))`), {
-      location: 'UpdateCache_VehicleAxleData', description: 'Failed to delete existing axles in cache', code: 204,
-    })
+      .where(sql<boolean>`vehicleid ${not} in (select cast(value as text) from json_each(${JSON.stringify(listed)}))`),
+      failure('UpdateCache_VehicleAxleData', 'Failed to delete existing axles in cache', 204))
     if (!axles.length) return
     await SqliteBatchTransaction(axleInserts(others), tx)
     await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)
@@ -59,4 +59,4 @@ export const SignInRefreshAxleData = (on: Queries = database) =>
   run(on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
     select cast(vehicleid as text) from jobs where vehicleid is not null
     union select vehicleid from queue_axleconfigs where vehicleid is not null
-  )`), { location: 'SignInRefreshAxleData', description: 'Failed to delete axle data', code: 205 })
+  )`), failure('SignInRefreshAxleData', 'Failed to delete axle data', 205))

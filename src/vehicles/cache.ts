@@ -5,7 +5,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { CreateIndex_VehicleVRM } from '@/database/indexes'
 import { JobStatus } from '@/database/kinds'
-import { logInfo, Reported, reported, timedFailure } from '@/database/log'
+import { failure, logInfo, Reported, reported, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, one } from '@/database/query'
 import { id, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
@@ -26,16 +26,16 @@ interface JobVehicle {
 
 /** Of every job that the server does not have in full. */
 export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
-  const failure = { location: 'CheckJobsForVehicleId', code: 201 }
+  const location = 'CheckJobsForVehicleId'
   // A job that was sent when it was paused has a date too; completed since, it waits again.
   const waits = sql<boolean>`not (status is ${JobStatus.Sent} or (
     status is ${JobStatus.Completed} and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
   const jobs = await all(on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(waits),
-    { ...failure, description: 'Failed to get jobs' })
+    failure(location, 'Failed to get jobs', 201))
   if (!jobs.length) return []
   const ids = jobs.map(({ vehicleId }) => String(vehicleId))
   const vehicles = await all(on.selectFrom('cache_vehicledata').selectAll().where('id', 'in', ids),
-    { ...failure, description: 'Failed to get vehicles' })
+    failure(location, 'Failed to get vehicles', 201))
   const held = new Map(vehicles.map(vehicle => [vehicle.id, vehicle]))
   return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
 }
@@ -121,20 +121,19 @@ interface NewVehicle {
 
 /** A vehicle that was made on the device. */
 export async function AddNewVehicleToDatabase(vehicle: NewVehicle, on: Queries = database) {
-  const failure = { location: 'AddNewVehicleToDatabase', description: 'Failed to add new vehicle to local cache', code: 201 }
+  const failed = failure('AddNewVehicleToDatabase', 'Failed to add new vehicle to local cache', 201)
   const rows = rowsOf([vehicle], ({ vehicleId, vrm, fleetId, fleetNumber, make, isTrailer, locationId, lastInspected }) => [
     vehicleId, words(vrm), fleetId, words(fleetNumber), words(make), flagOf(isTrailer), locationId, lastInspected ?? 'NULL',
-  ], failure.location)
-  if (!rows.length) throw reported(null, { ...failure, details: () => '' })
+  ], failed.location)
+  if (!rows.length) throw reported(null, { ...failed, details: () => '' })
   const names = ['id', 'vrm', 'fleetid', 'fleetnumber', 'make', 'istrailer', 'locationid', 'lastinspected'] as const
-  await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failure, on)
+  await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failed, on)
 }
 
 export async function GetVehicleDetailsById(vehicleId: string | number, on: Queries = database): Promise<TabletVehicleRecord | null> {
   const location = 'GetVehicleDetailsById'
-  const vehicle = await one(on.selectFrom('cache_vehicledata').selectAll().where('id', '=', String(vehicleId)), {
-    location, description: 'Failed to find tablet vehicle data', code: 205,
-  })
+  const vehicle = await one(on.selectFrom('cache_vehicledata').selectAll().where('id', '=', String(vehicleId)),
+    failure(location, 'Failed to find tablet vehicle data', 205))
   if (!vehicle) {
     await logInfo({
       file: 'datacommon', location, description: 'Failed to find single vehicle record.',

@@ -1,12 +1,11 @@
 import { database, type Queries } from '@/database/connection'
-import { timedFailure } from '@/database/log'
+import { failure, timedFailure } from '@/database/log'
 import { run } from '@/database/query'
 import { pushJobVehicle, pushOsvAxleConfig } from '@/server/vehicles'
 
 export const UpdateOsvAxleConfigString = (vehicleId: string | number, configString: string, on: Queries = database) =>
-  run(on.updateTable('cache_vehicledata').set({ osvaxleconfig: configString }).where('id', '=', String(vehicleId)), {
-    location: 'UpdateOsvAxleConfigString', description: 'Failed to update osvaxleconfig string', code: 202,
-  })
+  run(on.updateTable('cache_vehicledata').set({ osvaxleconfig: configString }).where('id', '=', String(vehicleId)),
+    failure('UpdateOsvAxleConfigString', 'Failed to update osvaxleconfig string', 202))
 
 /** The server comes first: the device keeps its own layout where the server did not take the new one. */
 export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, configString: string) {

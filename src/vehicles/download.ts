@@ -1,6 +1,6 @@
 import { alert } from '@/device/prompts'
 import { transaction } from '@/database/connection'
-import { Reported } from '@/database/log'
+import { failure, Reported } from '@/database/log'
 import { run } from '@/database/query'
 import { encodeText, flagOf } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
@@ -18,7 +18,7 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
     throw new Reported(`The server has no vehicle ${vehicleId}`, true)
   }
   const id = String(vehicleId)
-  const failure = { location: 'DownloadAndStoreVehicleDetails_ForVehicleId', description: `Failed to store vehicle ${id}`, code: 201 }
+  const failed = failure('DownloadAndStoreVehicleDetails_ForVehicleId', `Failed to store vehicle ${id}`, 201)
   const vehicle = {
     vrm: encoded(record.vrm),
     fleetid: record.fleetId,
@@ -37,10 +37,10 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
   await transaction(async tx => {
     const hasOwnAxles = (await GetVehicleIdsWithOwnAxles(tx)).has(id)
     const row = hasOwnAxles ? vehicle : { ...vehicle, osvaxleconfig: record.OsvAxleConfig ?? '' }
-    await run(tx.insertInto('cache_vehicledata').values({ id, ...row }).onConflict(held => held.column('id').doUpdateSet(row)), failure)
+    await run(tx.insertInto('cache_vehicledata').values({ id, ...row }).onConflict(held => held.column('id').doUpdateSet(row)), failed)
     if (!axles.length || hasOwnAxles) return
-    await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failure)
-    await run(tx.insertInto('cache_vehicleaxledata').values(axles), failure)
+    await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failed)
+    await run(tx.insertInto('cache_vehicleaxledata').values(axles), failed)
   })
   try {
     await CheckIfFleetExists(record.fleetId)

@@ -1,7 +1,7 @@
 import { setUserId } from '@/device/crashReports'
 import { device, session } from '@/device/stores'
 import { database, type Queries } from '@/database/connection'
-import { logInfo, message, Reported } from '@/database/log'
+import { failure, logInfo, message, Reported } from '@/database/log'
 import { run } from '@/database/query'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { encodeText, flagOf, wholeNumber, type Id } from '@/database/text'
@@ -26,7 +26,7 @@ const UpdateLastSignInUserDetailsAndTimestamp = (userId: number, userName: strin
     { id: 'lastlogin_userid', value: String(userId) },
     { id: 'lastlogin_username', value: encodeText(userName) },
     { id: 'lastlogin_time', value: timestamp },
-  ]), { file: 'index', location: 'UpdateLastSignInUserDetailsAndTimestamp', description: 'Failed to store who has signed in', code: 202 })
+  ]), failure('UpdateLastSignInUserDetailsAndTimestamp', 'Failed to store who has signed in', 202, 'index'))
 
 async function GetUserDetails() {
   const user = await LoadUserDetails()
