@@ -51,13 +51,20 @@ test('the van\'s transaction count, where no value is not 0', async () => {
   await expect(stock.GetVehicleTransactionCount()).rejects.toThrow(CallFailed)
 })
 
+const unheard = 'Unable to connect to server!'
+
 test.each<[string, Partial<FailedRequest>]>([
   ['No such van', { responseText: '{"Message":"No such van"}' }],
   ['No such van Try again', { responseText: '{"Message":"No such van","ExceptionMessage":"Try again"}' }],
-  ['Bad Gateway - <html>', { statusText: 'Bad Gateway', responseText: '<html>' }],
+  ['Closed for the night', { status: 503, responseText: '{"Message":"Closed for the night"}' }],
   ['Not Found - null', { statusText: 'Not Found', responseText: 'null' }],
-  ['timeout - ', { kind: 'timeout' }],
-])('a failure is shown as %s', (text, request) => {
-  const failure = new CallFailed({ kind: 'error', status: 0, statusText: '', responseText: '', ...request })
+  ['400 - No such van', { responseText: 'No such van' }],
+  [unheard, { kind: 'timeout', status: 0 }],
+  [unheard, { status: 0 }],
+  [unheard, { status: 502, statusText: 'Bad Gateway', responseText: '<html>' }],
+  [unheard, { kind: 'parsererror', status: 200, responseText: '<!doctype html>' }],
+  [unheard, { kind: 'parsererror', status: 200, responseText: 'null' }],
+])('a failure is shown as %s: %j', (text, request) => {
+  const failure = new CallFailed({ kind: 'error', status: 400, statusText: '', responseText: '', ...request })
   expect(stock.stockFailureText(failure)).toBe(text)
 })

@@ -95,13 +95,14 @@ export async function GetWmsCasingDestinations(): Promise<number[]> {
   return casingDestinations()
 }
 
-/** What the warehouse says of a refusal, to be shown. */
-export function stockFailureText({ request: { kind, statusText, responseText } }: CallFailed): string {
+/** What the warehouse says of a refusal, to be shown, or that it gave no answer that can be read. */
+export function stockFailureText({ unanswered, request: { kind, status, statusText, responseText } }: CallFailed): string {
   try {
     const { Message, ExceptionMessage } = JSON.parse(responseText) as Record<string, string | null | undefined>
     if (Message) return ExceptionMessage ? `${Message} ${ExceptionMessage}` : Message
   } catch {
     // The answer is plain text.
   }
-  return `${statusText || kind} - ${responseText}`
+  if (unanswered || kind === 'parsererror') return 'Unable to connect to server!'
+  return `${statusText || status} - ${responseText}`
 }

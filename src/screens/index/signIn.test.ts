@@ -244,8 +244,8 @@ test('the registration of a van is kept once its stock is here, and its stock is
 
 test.each([
   [{ status: 400, body: { Message: 'No such van' } }, 'No such van', null],
-  [{ status: 0 }, 'error - ', 'OLD'],
-  [{ status: 503, body: 'Away' }, expect.stringMatching(/Away/), 'OLD'],
+  [{ status: 0 }, 'Unable to connect to server!', 'OLD'],
+  [{ status: 503, body: 'Away' }, 'Unable to connect to server!', 'OLD'],
 ])('a held van that the warehouse answers with %j', async (answer, told, held) => {
   device.set('currentVehicleReg', 'OLD')
   visit = person()
