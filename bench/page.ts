@@ -1,6 +1,7 @@
 import { database } from '@/database/connection'
 import { SetupDatabase } from '@/database/creation'
 import { openDatabase } from '@/database/open'
+import { contains } from '@/database/query'
 import type { TableName } from '@/database/schema/schema'
 import { device, session } from '@/device/stores'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
@@ -86,6 +87,8 @@ async function bench(user: string, password: string) {
   const catalogue = await watched(downloadCatalogue)
   const { vrm } = await database.selectFrom('cache_vehicledata').select('vrm').offset(70_000).limit(1).executeTakeFirstOrThrow()
   const lookup = await time(() => database.selectFrom('cache_vehicledata').selectAll().where('vrm', '=', vrm).execute())
+  const search = await time(() =>
+    database.selectFrom('cache_vehicledata').select(['id', 'vrm']).where(contains('vrm', vrm!.slice(1, 5))).orderBy('vrm').limit(15).execute())
   return {
     'opening the database': ms(opening),
     'creating its tables': ms(creating),
@@ -94,6 +97,7 @@ async function bench(user: string, password: string) {
     'first download of the tyre catalogue, against bare SQLite':
       against(catalogue, await bare({ cache_tyresizedata: [1, 2], cache_tyrebranddata: [1], cache_tyrepatterndata: [3], cache_otclinks: [] })),
     'a vehicle by its registration, of 100,000': ms(lookup),
+    'vehicles by a part of it': ms(search),
   }
 }
 

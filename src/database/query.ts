@@ -1,7 +1,8 @@
-import { sql, type RawBuilder } from 'kysely'
+import { sql, type RawBuilder, type SqlBool } from 'kysely'
 import type { Queries } from './connection'
 import { reported, type Failure } from './log'
 import type { TableName } from './schema/schema'
+import { encodeText } from './text'
 
 interface Query<Row> {
   execute(): Promise<Row[]>
@@ -36,3 +37,15 @@ export async function count(table: TableName, failure: Failure, on: Queries, whi
 }
 
 export const orNull = <Row>(rows: Row[]) => (rows.length ? rows : null)
+
+/** Where the stored text has the typed one, from 1; 0 where it has not. No character is a wildcard, and capitals make no difference. */
+function placeOf(column: string, typed: string) {
+  // SQLite's own capitals are those of a to z.
+  const others = [...new Set(typed.toLowerCase())].filter(letter => letter > '\x7f')
+  const stored = others.reduce((text, letter) => sql`replace(${text}, ${letter}, ${letter.toUpperCase()})`, sql`upper(${sql.ref(column)})`)
+  return sql`instr(${stored}, ${encodeText(typed).toUpperCase()})`
+}
+
+/** For the `where` of a search. */
+export const contains = (column: string, typed: string) => sql<SqlBool>`${placeOf(column, typed)} > 0`
+export const beginsWith = (column: string, typed: string) => sql<SqlBool>`${placeOf(column, typed)} = 1`
