@@ -6,6 +6,7 @@ import { chromium } from './chromium.js'
 
 export const phone = { width: 390, height: 844 }
 export const tablet = { width: 1024, height: 768 }
+const upright = { width: 768, height: 1024 }
 
 let browser: Browser
 let contexts: BrowserContext[] = []
@@ -63,3 +64,17 @@ export async function control(door: 'requests' | 'answers' | 'reset', body?: unk
 /** Reads or writes the database on the device. */
 export const sql = (page: Page, statement: string, values: unknown[] = []) =>
   page.evaluate(([statement, values]) => window.brenlow.sql(statement, values), [statement, values] as const)
+
+/**
+ * A picture of what is open now, the whole page, as a phone and as a tablet show it: `pictures/NAME-phone.png` and so on.
+ * Running transitions are taken at their end.
+ */
+export async function picture(page: Page, name: string, also: { upright?: true } = {}) {
+  const before = page.viewportSize()!
+  for (const [device, size] of Object.entries({ phone, tablet, ...(also.upright && { upright }) })) {
+    await page.setViewportSize(size)
+    await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+    await page.screenshot({ path: `e2e/pictures/${name}-${device}.png`, fullPage: true, animations: 'disabled' })
+  }
+  await page.setViewportSize(before)
+}

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encode } from 'uqr'
 import { afterAll, describe, expect, test } from 'vitest'
-import { device, openApp, useBrowser, withCamera } from './browser'
+import { device, openApp, picture, useBrowser, withCamera } from './browser'
 
 const code = 'VEH:VN12ABC'
 
@@ -31,6 +31,8 @@ describe('with a camera', () => {
   test('a photo is a small JPEG', async () => {
     const page = await openApp(await device())
     const photo = page.evaluate(() => window.brenlow.TakePhoto('Camera'))
+    await page.locator('#button_take_photo:enabled').waitFor()
+    await picture(page, 'camera')
     await page.getByRole('button', { name: 'Take the photo' }).click()
     expect(await photo).toMatch(/^data:image\/jpeg;base64,/)
     await page.locator('video').waitFor({ state: 'detached' })
@@ -47,11 +49,13 @@ describe('without a camera', () => {
 
   test('a photo comes from a file, scaled down', async () => {
     const page = await openApp(await device())
-    const picture = Buffer.from(await page.screenshot({ clip: { x: 0, y: 0, width: 390, height: 840 } }))
+    const tyre = Buffer.from(await page.screenshot({ clip: { x: 0, y: 0, width: 390, height: 840 } }))
     const photo = page.evaluate(() => window.brenlow.TakePhoto('Camera'))
+    await page.getByRole('button', { name: 'Choose a picture' }).waitFor()
+    await picture(page, 'camera-none')
     const chooser = page.waitForEvent('filechooser')
     await page.getByRole('button', { name: 'Choose a picture' }).click()
-    await (await chooser).setFiles({ name: 'tyre.png', mimeType: 'image/png', buffer: picture })
+    await (await chooser).setFiles({ name: 'tyre.png', mimeType: 'image/png', buffer: tyre })
     const size = await page.evaluate(async source => {
       const image = new Image()
       image.src = source!
@@ -65,6 +69,8 @@ describe('without a camera', () => {
     const page = await openApp(await device())
     const scanned = page.evaluate(() => window.brenlow.scanCode())
     await page.getByLabel('Or type the code').fill(' BIN:7 ')
+    await page.getByText('The camera can not be used here.').waitFor()
+    await picture(page, 'scanner-none')
     await page.keyboard.press('Enter')
     expect(await scanned).toBe('BIN:7')
     const cancelled = page.evaluate(() => window.brenlow.TakePhoto('Gallery'))

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, sql, tablet, useBrowser } from './browser'
+import { control, device, openApp, picture, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -33,12 +33,15 @@ test('a new device is filled; the next morning asks only about the vehicles', as
   const page = await openApp(await device())
   await press(page)
   await reaches(page, /Vehicle Data\.\.\.\d+\/5000/)
+  await picture(page, 'signin-running')
   await isHome(page, 'Sam Hartley')
+  await picture(page, 'home')
   expect((await asked()).filter(path => path === 'KorvelTabletLogin_WithLocking')).toHaveLength(1)
   expect([await count(page, 'cache_vehicledata'), await count(page, 'jobs')]).toEqual([5000, 4])
   await backToSignIn(page)
   await press(page)
   await page.getByText('Do you wish to refresh vehicle data?').waitFor()
+  await picture(page, 'signin-vehicles')
   await page.keyboard.press('Escape')
   await page.click('#button_no')
   await isHome(page, 'Sam Hartley')
@@ -69,6 +72,7 @@ test('new data is declined or downloaded', async () => {
     await press(page, 'zoe.bozek')
     await page.click('#button_no')
     await page.waitForSelector('#text_newdataavailable_header')
+    if (answer === 'Decline') await picture(page, 'signin-newdata', { upright: true })
     await page.getByRole('button', { name: answer }).click()
     await isHome(page, 'Zoë')
   }
@@ -79,14 +83,15 @@ test('new data is declined or downloaded', async () => {
 
 test.each([
   ['max.orrin', 'This account is not active.'],
-  ['eva.lund', 'This account is currently locked to another device (Serial: KT-4410-77).'],
+  ['eva.lund', 'This account is currently locked to another device (Serial: KT-4410-77).', 'signin-refused'],
   ['ned.garrow', /unsupported/i],
-  ['joy.marsh', 'Your account is locked to another device.'],
+  ['joy.marsh', 'Your account is locked to another device.', 'signin-locked'],
   ['rob.tully', 'Internal Server Error. Code 500'],
-])('%s is refused', async (user, told) => {
+])('%s is refused', async (user, told, pictured = '') => {
   const page = await openApp(await device())
   await press(page, user)
   await page.getByText(told).waitFor()
+  if (pictured) await picture(page, pictured)
   const ok = page.getByRole('button', { name: 'OK' })
   if (await ok.count()) await ok.click()
   expect(await page.inputValue('#input_username')).toBe(user)
@@ -98,6 +103,7 @@ test('the van is asked for until one is accepted, and known from then on', async
   await press(page, 'ida.brook')
   await page.click('#button_accept_vehicle')
   await page.getByText('Must be Provided').waitFor()
+  await picture(page, 'setvehicle-missing')
   await page.fill('#input_vehicle', 'no van')
   await page.keyboard.press('Enter')
   await page.getByText(/^Error: /).waitFor()
@@ -134,6 +140,7 @@ test('work that waits for upload keeps another fitter out', async () => {
   await backToSignIn(page)
   await press(page, 'una.pell')
   await page.getByText(`User 'sam.hartley' has data pending upload on this device.`).waitFor()
+  await picture(page, 'signin-pendingupload')
   await page.click('#button_ok')
   await press(page, 'SAM.Hartley')
   await page.getByText('Do you wish to refresh vehicle data?').waitFor()

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { address, control, device, openApp, phone, sql, tablet, useBrowser } from './browser'
+import { address, control, device, openApp, phone, picture, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -23,6 +23,7 @@ test.each([
     QAVersion: 'false',
   })
   expect(await sql(page, 'select count(*) tables from sqlite_master where type = ?', ['table'])).toEqual([{ tables: 66 }])
+  if (size === phone) await picture(page, 'signin')
 })
 
 test('every opening forgets the session, shows the van and speaks the chosen language', async () => {
@@ -59,6 +60,7 @@ test('a second window says that the app is already open', async () => {
   const first = await openApp(context)
   const second = await openApp(context)
   await second.getByText('Brenlow is already open in another window').waitFor()
+  await picture(second, 'notopened-elsewhere')
   await first.close()
   await second.getByRole('button', { name: 'Try again' }).click()
   await second.waitForSelector('#all.shown')
@@ -69,6 +71,7 @@ test('a start that fails tells it once and can be tried again', async () => {
   await breakUpgrade(page)
   await page.reload()
   await page.getByText('An error has occured when trying to update the database').waitFor()
+  await picture(page, 'alert')
   await page.getByRole('button', { name: 'OK' }).click()
   await sql(page, 'drop trigger refuse')
   await page.getByRole('button', { name: 'Try again' }).click()
@@ -113,6 +116,7 @@ test('a database that could not be started can be tried again', async () => {
   await context.route('**/*.wasm', route => route.abort())
   const page = await openApp(context)
   await page.getByText('This screen could not be opened.').waitFor()
+  await picture(page, 'notopened')
   await context.unroute('**/*.wasm')
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.waitForSelector('#all.shown')
