@@ -7,7 +7,7 @@ import { device, session } from '@/device/stores'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
 import { UpdateCache_OtcTyreLinks } from '@/reference/products'
 import { GetOtcTyreLinks } from '@/server/pulls'
-import { AuthenticateLogin } from '@/server/session'
+import { AuthenticateLogin } from '@/server/account'
 import { UpdateCache_VehicleAxleData } from '@/vehicles/axles'
 import { UpdateCache_VehicleData } from '@/vehicles/cache'
 

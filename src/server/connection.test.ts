@@ -6,7 +6,7 @@ import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { CheckConnectionToServer } from './connection'
 import { SignedOut } from './failures'
-import { ask, send } from './transport'
+import { callServer, send } from './transport'
 
 const path = '/TabletAPI/SignalHeartbeat'
 const log = () => rows('select location, description, errorcode, isapicall from log')
@@ -31,13 +31,13 @@ test.each([
 
 test('a time-out is not logged', async () => {
   await control('answers', { path, delay: 200 })
-  await expect(ask({ path, timeout: 20 }, 'common', 'here')).rejects.toMatchObject({ request: { kind: 'timeout', status: 0 } })
+  await expect(callServer({ path, timeout: 20 }, 'common', 'here')).rejects.toMatchObject({ request: { kind: 'timeout', status: 0 } })
   expect(await log()).toEqual([])
 })
 
 test('an answer that does not read as JSON is a failure, and the log holds no token', async () => {
   vi.stubGlobal('fetch', async () => new Response('', { status: 200 }))
-  await expect(ask({ path }, 'common', 'here')).rejects.toMatchObject({ status: 200 })
+  await expect(callServer({ path }, 'common', 'here')).rejects.toMatchObject({ status: 200 })
   const [[details]] = (await rows('select details from log')) as [[string]]
   expect(details).toMatch(/^%22Time stamp: .* GMT.*\|   Current Page: null\|   Data: \{/)
   expect(details).not.toContain(session.get('sessiontoken'))
@@ -46,7 +46,7 @@ test('an answer that does not read as JSON is a failure, and the log holds no to
 test('an answer that breaks off counts as none', async () => {
   const body = new ReadableStream({ start: stream => (stream.enqueue(new Uint8Array(3)), stream.error(new TypeError('network'))) })
   vi.stubGlobal('fetch', async () => new Response(body, { status: 200 }))
-  await expect(ask({ path }, 'common', 'here')).rejects.toMatchObject({ status: 0 })
+  await expect(callServer({ path }, 'common', 'here')).rejects.toMatchObject({ status: 0 })
 })
 
 test('a rejected session is told once and leads to the sign-in screen, even if nothing can be logged', async () => {
@@ -71,7 +71,7 @@ test('a late answer to an earlier session does not end the present one', async (
 })
 
 test('what can not be sent is no missing connection', async () => {
-  await expect(ask({ path, fields: { at: new Date('soon') } }, 'common', 'here')).rejects.toThrow(RangeError)
+  await expect(callServer({ path, fields: { at: new Date('soon') } }, 'common', 'here')).rejects.toThrow(RangeError)
 })
 
 test.each([

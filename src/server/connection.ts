@@ -1,5 +1,5 @@
 import { CallFailed } from './failures'
-import { ask } from './transport'
+import { callServer } from './transport'
 
 const timeout = 45_000
 
@@ -13,7 +13,7 @@ export interface ConnectionQuality {
 export async function CheckConnectionToServer(): Promise<ConnectionQuality> {
   const started = Date.now()
   try {
-    await ask({ path: '/TabletAPI/SignalHeartbeat', timeout }, 'common', 'CheckConnectionToServer')
+    await callServer({ path: '/TabletAPI/SignalHeartbeat', timeout }, 'common', 'CheckConnectionToServer')
     return { quality: 'ok', time: Date.now() - started }
   } catch (error) {
     if (error instanceof CallFailed) return { quality: 'none', time: timeout }

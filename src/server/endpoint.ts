@@ -1,4 +1,4 @@
-import { ask, send, type Call, type Fields } from './transport'
+import { callServer, send, type Call, type Fields } from './transport'
 
 interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 'token' | 'answer' | 'failed'> {
   fields?: (...values: Values) => Fields
@@ -12,7 +12,7 @@ export const endpoint =
   <Answer, Values extends unknown[] = []>(path: string, names: Names | null, { fields, ...form }: Details<Values, Answer> = {}) =>
   async (...values: Values): Promise<Answer> => {
     const call = { path, fields: fields?.(...values), ...form }
-    return names ? ask<Answer>(call, ...names) : send<Answer>(call)
+    return names ? callServer<Answer>(call, ...names) : send<Answer>(call)
   }
 
 /** No value is an empty list. Anything else that is no list can't be read, so that it never empties a table. */

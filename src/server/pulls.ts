@@ -2,7 +2,7 @@ import { session } from '@/device/stores'
 import { wholeNumber } from '@/database/text'
 import { chunkOf, endpoint, listOf, numberOf, recordOf } from './endpoint'
 import type * as records from './records'
-import { ask, type Call } from './transport'
+import { callServer, type Call } from './transport'
 
 type Parameter = 'syncDate' | 'lastUpdateDateTime' | 'policyCreatedOrLastUpdateDateTime'
 
@@ -98,4 +98,4 @@ export const GetCountOfPolicyFleetLinks = countSince('/KorvelAPI/GetPolicyFleetD
 export const GetCountOfPolicyFleetLinksToDelete = countSince('/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTimeCount', 'GetCountOfPolicyFleetLinksToDelete', 'lastUpdateDateTime', marked)
 
 export const UpdateKorvelStock = (stockLevels: unknown) =>
-  ask<unknown>({ path: '/TabletAPI/UpdateCompanyStockLevel_ByUserId', form: 'address', body: stockLevels }, 'apicommon', 'UpdateKorvelStock')
+  callServer<unknown>({ path: '/TabletAPI/UpdateCompanyStockLevel_ByUserId', form: 'address', body: stockLevels }, 'apicommon', 'UpdateKorvelStock')

@@ -1,5 +1,5 @@
 import { endpoint, listOf } from './endpoint'
-import { ask } from './transport'
+import { callServer } from './transport'
 
 export interface VehicleCheckQuestion {
   KorvelQuestionId: number
@@ -43,10 +43,10 @@ export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(
 
 /** True when the server took the answers. */
 export const PostVehicleCheckAnswers = (answers: readonly VehicleCheckAnswer[]) =>
-  ask<boolean>({ path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } }, 'apicommon', 'PostVehicleCheckAnswers')
+  callServer<boolean>({ path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } }, 'apicommon', 'PostVehicleCheckAnswers')
 
 export const SendRiskAssessmentAnswers = (answers: readonly RiskAssessmentAnswer[]) =>
-  ask<string>(
+  callServer<string>(
     { path: '/KorvelAPI/SaveRiskAssessmentAnswers', form: 'address', body: answers, answer: 'text' },
     'apicommon',
     'SendRiskAssessmentAnswers',

@@ -2,7 +2,7 @@ import { JobStatus } from '@/database/kinds'
 import { logInfo } from '@/database/log'
 import { wholeNumber } from '@/database/text'
 import { endpoint } from './endpoint'
-import { ask, type Field } from './transport'
+import { callServer, type Field } from './transport'
 
 export interface StatusUpdateRecord {
   jobId: Field
@@ -60,7 +60,7 @@ export async function PushStatusUpdate(update: StatusUpdateRecord) {
 
 /** Confirms that jobs have reached the device. */
 export const BatchStatusUpdate_RecievedByTablet = (recievedJobIds: readonly (number | string)[]) =>
-  ask<unknown>(
+  callServer<unknown>(
     {
       path: '/TabletAPI/UpdateStatus_ReceivedByDevice_ForListOfJobs',
       form: 'multipart',

@@ -116,7 +116,7 @@ export async function send<T>(call: Call): Promise<T> {
 }
 
 /** The same with the common handling: a failure is logged under these names, and a 401 signs out. */
-export async function ask<T>(call: Call, file: string, location: string): Promise<T> {
+export async function callServer<T>(call: Call, file: string, location: string): Promise<T> {
   const token = session.get('sessiontoken')
   try {
     return await send<T>(call)

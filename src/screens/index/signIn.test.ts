@@ -4,17 +4,17 @@ import { rows, useCreated } from '~test/database'
 import { device, session } from '@/device/stores'
 import { schema } from '@/database/schema/schema'
 import { CallFailed } from '@/server/failures'
-import { userIdOf } from './session'
+import { userIdOf } from './afterLogin'
 import { refusalOf, UserSignIn } from './signIn'
+import type { SignInScreen } from './signInScreen'
 import { signInTexts } from './texts'
-import type { Visit } from './visit'
 
 const texts = signInTexts.english
 let said: string[]
-let visit: Visit
+let screen: SignInScreen
 
 /** A person who answers each question as the test has it. */
-function person(answers: { refreshVehicles?: boolean; download?: boolean; van?: string } = {}): Visit {
+function person(answers: { refreshVehicles?: boolean; download?: boolean; van?: string } = {}): SignInScreen {
   said = []
   const hear = (text: string) => void said.push(text)
   return {
@@ -33,10 +33,10 @@ beforeEach(async () => {
   // The long lists are tried elsewhere.
   await answers('/KorvelAPI/GetUpdatedAndNewTyreProducts', [{ Id: 1, b: 1, p: 1, s: 1, l: '150', v: 'L', r: false, o: false, Ipc: null }])
   await answers('/TabletAPI/GetBulkTyrePatterns', { Data: [{ id: 1, pattern: 'Haul', pattern_Short: null, tireBrandId: 1 }] })
-  visit = person()
+  screen = person()
 })
 
-const signIn = (username = 'sam.hartley') => UserSignIn(username, 'tyres', visit)
+const signIn = (username = 'sam.hartley') => UserSignIn(username, 'tyres', screen)
 const paths = async () => (await asked()).map(({ path }) => path)
 
 test.each([
@@ -66,7 +66,7 @@ test('a session holds who signed in, and nothing of who did before', async () =>
   session.set('usercompanyid', '9')
   device.set('vehicleCheckStart', 'false')
   await control('answers', { path: '/TabletAPI/GetUserDetails_WithToken', status: 500, times: 1 })
-  await UserSignIn(` Sam.Hartley"`, 'tyres', visit).catch(() => {})
+  await UserSignIn(` Sam.Hartley"`, 'tyres', screen).catch(() => {})
   await signIn('SAM.hartley')
   expect([session.get('username'), session.get('usercompanyid')]).toEqual([null, null])
   await signIn()
@@ -142,7 +142,7 @@ test('vehicles are fetched again when the person wants it, and axles only with t
   await signIn()
   const { counts } = await held()
   await rows(`update cache_vehicledata set make = 'Old'`)
-  visit = person({ refreshVehicles: true })
+  screen = person({ refreshVehicles: true })
   await control('answers', { path: '/TabletAPI/CacheVehicleData_Chunk', status: 500, times: 1 })
   await signIn()
   expect((await held()).counts).toEqual(counts)
@@ -165,7 +165,7 @@ test('new vehicles alone are not offered; other new data is, and the server is t
   await signIn()
   expect(said).toEqual(['New: 0 0 2 0 0 0 0 0 0 0'])
   expect((await paths()).slice(-1)).toEqual(['/TabletAPI/NotifyDataDownloadDeclined'])
-  visit = person({ download: true })
+  screen = person({ download: true })
   await signIn()
   expect(await rows('select size from cache_tyresizedata where id = 9001')).toEqual([['New']])
   const after = (await paths()).slice(-12)
@@ -177,7 +177,7 @@ test('new data that can not be downloaded is told once, and the sign-in ends', a
   await signIn()
   await newSizes()
   await control('answers', { path: '/TabletAPI/GetBulkTyreSizes', status: 500 })
-  visit = person({ download: true })
+  screen = person({ download: true })
   await expect(signIn()).rejects.toMatchObject({ shown: true })
   expect(said.slice(1)).toEqual([texts.warning_failedtocachedata])
 })
@@ -216,7 +216,7 @@ test('a withdrawn fleet stays as long as a job on the device needs it, and is of
   await rows(`insert into jobs (id, status, fleetid) values ('x', 9, 100)`)
   await answers('/TabletAPI/LoadDeactiveFleets_Count', 2)
   await answers('/TabletAPI/LoadDeactiveFleets', [100, 101])
-  visit = person({ download: true })
+  screen = person({ download: true })
   const date = () => rows(`select lastDeleted from cache_lastupdated where name = 'cache_fleetdata'`)
   const before = await date()
   await signIn()
@@ -231,7 +231,7 @@ test('a withdrawn fleet stays as long as a job on the device needs it, and is of
 const stock = () => rows('select count(*) > 5 from cache_vehiclestock')
 
 test('the registration of a van is kept once its stock is here, and its stock is fetched once', async () => {
-  visit = person({ van: 'VN12ABC' })
+  screen = person({ van: 'VN12ABC' })
   await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 500, body: 'No', times: 1 })
   await expect(signIn('ida.brook')).rejects.toMatchObject({ shown: true })
   expect([said, device.get('currentVehicleReg')]).toEqual([['Which van?', expect.stringContaining('No')], null])
@@ -248,15 +248,15 @@ test.each([
   [{ status: 503, body: 'Away' }, 'Unable to connect to server!', 'OLD'],
 ])('a held van that the warehouse answers with %j', async (answer, told, held) => {
   device.set('currentVehicleReg', 'OLD')
-  visit = person()
+  screen = person()
   await control('answers', { path: '/LiveStockAPI/LiveStockLogin', ...answer })
   await expect(signIn('ida.brook')).rejects.toMatchObject({ shown: true })
-  expect([said, visit.registration, device.get('currentVehicleReg')]).toEqual([[told], held, 'OLD'])
+  expect([said, screen.registration, device.get('currentVehicleReg')]).toEqual([[told], held, 'OLD'])
 })
 
 test('the warehouse\'s count is taken over on every road home; without it there is none', async () => {
   device.set('currentVehicleReg', 'VN12ABC')
-  visit = person()
+  screen = person()
   await answers('/LiveStockAPI/GetVehicleTransactionCount', 41)
   await signIn('ida.brook')
   expect(device.get('wmsCurrentTransactionCount')).toBe('41')

@@ -6,12 +6,12 @@ import { progress } from '@/database/progress'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { decodeText } from '@/database/text'
 import { GetCountOfAllItemsAwaitingUpload } from '@/jobs/counts'
+import { AuthenticateLogin } from '@/server/account'
 import { companySettings } from '@/server/companySettings'
 import { CallFailed } from '@/server/failures'
-import { AuthenticateLogin } from '@/server/session'
-import { OnSignIn } from './session'
+import { OnSignIn } from './afterLogin'
+import { ended, type SignInScreen, type SignInTexts } from './signInScreen'
 import { SetTransactionCount } from './van'
-import { ended, type SignInTexts, type Visit } from './visit'
 
 /** What a refused login shows: a line above the fields, or a dialog that has to be read. */
 export interface Refusal {
@@ -52,7 +52,7 @@ export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): 
 const plain = (name: string) => name.trim().toLowerCase()
 
 /** What waits for upload belongs to the user who signed in last: nobody else may send it. */
-async function keepStrangersOut(username: string, { texts, alert }: Visit) {
+async function keepStrangersOut(username: string, { texts, alert }: SignInScreen) {
   if (!(await GetCountOfAllItemsAwaitingUpload())) return
   const last = decodeText(String((await GetTabletDetailValue_ForDetailName('lastlogin_username')) ?? ''))
   if (plain(last) === plain(username)) return
@@ -61,29 +61,29 @@ async function keepStrangersOut(username: string, { texts, alert }: Visit) {
   throw ended()
 }
 
-async function logIn(username: string, password: string, visit: Visit): Promise<string> {
+async function logIn(username: string, password: string, screen: SignInScreen): Promise<string> {
   try {
     return await AuthenticateLogin(username, password, deviceIdentifier(), build.CURRENT_VERSION)
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
-    const { warning, alert } = refusalOf(error, visit.texts)
-    if (warning) visit.warn(warning)
-    if (alert) await visit.alert(alert, matLock)
+    const { warning, alert } = refusalOf(error, screen.texts)
+    if (warning) screen.warn(warning)
+    if (alert) await screen.alert(alert, matLock)
     throw ended(error)
   }
 }
 
 /** Resolves when the home screen may open. A rejection that is `shown` has been told. */
-export async function UserSignIn(username: string, password: string, visit: Visit) {
-  progress.value = visit.texts.progress_signingin
-  await keepStrangersOut(username, visit)
-  const token = await logIn(username, password, visit)
+export async function UserSignIn(username: string, password: string, screen: SignInScreen) {
+  progress.value = screen.texts.progress_signingin
+  await keepStrangersOut(username, screen)
+  const token = await logIn(username, password, screen)
   let wasAsked: boolean
   try {
-    wasAsked = await OnSignIn(token, username, visit)
+    wasAsked = await OnSignIn(token, username, screen)
   } catch (error) {
-    if (error instanceof Reported && !error.shown) await SetTransactionCount(companySettings(), visit, false)
+    if (error instanceof Reported && !error.shown) await SetTransactionCount(companySettings(), screen, false)
     throw error
   }
-  await SetTransactionCount(companySettings(), visit, wasAsked)
+  await SetTransactionCount(companySettings(), screen, wasAsked)
 }

@@ -20,15 +20,15 @@ import { UpdateCache_AncillaryStock } from '@/stock/addOnItems'
 import { InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from '@/stock/casings'
 import { SignInRefreshAxleData, UpdateCache_VehicleAxleData } from '@/vehicles/axles'
 import { UpdateCache_VehicleData } from '@/vehicles/cache'
-import type { CountName, Counts } from './counts'
-import type { SignInTexts, Visit } from './visit'
+import type { CountName, Counts } from './newDataCounts'
+import type { SignInScreen, SignInTexts } from './signInScreen'
 
 export interface Download {
   /** The first on the device, the refresh of a later sign-in, or the new data that the person has accepted. */
   kind: 'first' | 'refresh' | 'accepted'
   settings: CompanySettings
   counts: Counts
-  visit: Visit
+  screen: SignInScreen
 }
 
 export interface Step {
@@ -44,7 +44,7 @@ export interface Step {
   failed?: string
 }
 
-const says = (text: keyof SignInTexts): Step => ({ text: ({ visit }) => visit.texts[text] })
+const says = (text: keyof SignInTexts): Step => ({ text: ({ screen }) => screen.texts[text] })
 
 /** A short list that takes the place of the stored one. What the person accepts follows a refresh that has had it. */
 const list = <Row>(
@@ -63,7 +63,7 @@ const optional = (step: Step): Step => ({ ...step, optional: true })
 
 type Counted = 'fleets' | 'vehicles' | 'tyrebrands' | 'tyrepatterns' | 'tyresizes'
 
-const countedText = (name: Counted, count: number, { kind, visit: { texts } }: Download) => {
+const countedText = (name: Counted, count: number, { kind, screen: { texts } }: Download) => {
   const text = kind === 'first' ? texts[`progress_cache${name}_initial`] : texts[`progress_cache${name}`]
   return `${text} (${count} Items)`
 }
@@ -86,13 +86,13 @@ const favourites = (count: CountName, work: () => Promise<void>): Step => ({
 })
 
 /** Vehicles and their axles are stored together. */
-const downloadVehicles = ({ visit: { texts } }: Download, storeAxles: Parameters<typeof UpdateCache_VehicleData>[1]) =>
+const downloadVehicles = ({ screen: { texts } }: Download, storeAxles: Parameters<typeof UpdateCache_VehicleData>[1]) =>
   UpdateCache_VehicleData({
     count: texts.language_vehicledownloadcount, downloaded: texts.language_vehicledatadownloaded, processing: texts.language_processing_vehicledata,
   }, storeAxles)
 
 async function refreshVehicles(download: Download) {
-  if (!(await download.visit.askToRefreshVehicles())) return
+  if (!(await download.screen.askToRefreshVehicles())) return
   const count = await pulls.GetCountOfVehicles()
   if (!count) return
   progress.value = countedText('vehicles', count, download)
@@ -162,9 +162,9 @@ export const steps = {
 
   // Short lists, each whole
   Cache_Locations: {
-    text: ({ visit }) => visit.texts.language_cachelocations, work: StoreLocations, failed: 'Failed Cache_Locations',
+    text: ({ screen }) => screen.texts.language_cachelocations, work: StoreLocations, failed: 'Failed Cache_Locations',
   },
-  Cache_ConnectedCompanyDetails: { text: ({ visit }) => visit.texts.language_cachecompanydata, work: StoreCompanyDetails },
+  Cache_ConnectedCompanyDetails: { text: ({ screen }) => screen.texts.language_cachecompanydata, work: StoreCompanyDetails },
   CacheChecklistQuestions: {
     runs: ({ settings }) => settings.ShowQuestions_Start === true || settings.ShowQuestions_End === true,
     text: () => 'Caching Checklist Questions',
@@ -172,12 +172,12 @@ export const steps = {
   },
   CacheStatusUpdateReasons: {
     runs: ({ settings }) => settings.AdditionalStatusUpdates === true,
-    text: ({ visit }) => visit.texts.language_cachestatusupdatereasons,
+    text: ({ screen }) => screen.texts.language_cachestatusupdatereasons,
     work: async () => StoreStatusUpdateReasons(await pulls.GetStatusUpdateReasons()),
   },
   StoreVehicleTypes: {
     runs: ({ settings }) => settings.EnableVehicleTypes === true,
-    text: ({ visit }) => visit.texts.language_cachevehicletypes,
+    text: ({ screen }) => screen.texts.language_cachevehicletypes,
     async work() {
       const types = await pulls.CacheDataPull_VehicleTypes()
       if (types.length) await StoreVehicleTypes(types)

@@ -5,12 +5,12 @@ import { failure, logInfo, message, Reported } from '@/database/log'
 import { run } from '@/database/query'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { encodeText, flagOf, wholeNumber, type Id } from '@/database/text'
-import { CheckConnectionToServer } from '@/server/connection'
+import { GetCompanySettings, LoadUserDetails } from '@/server/account'
 import type { CompanySettings } from '@/server/companySettings'
-import { GetCompanySettings, LoadUserDetails } from '@/server/session'
-import { firstDownload, refresh } from './download'
+import { CheckConnectionToServer } from '@/server/connection'
+import { firstDownload, refresh } from './signInDownload'
+import { goOn, type SignInScreen } from './signInScreen'
 import { CheckLiveStockEnabled } from './van'
-import { goOn, type Visit } from './visit'
 
 /** The middle part of a token is JSON in base64, of either alphabet. */
 export function userIdOf(token: string): number {
@@ -46,24 +46,24 @@ function keepSettings(settings: CompanySettings) {
 }
 
 /** Brings the device up to date for the user. Resolves to whether the person was asked about new data. */
-async function ProcessSignIn(userId: number, userName: string, visit: Visit): Promise<boolean> {
+async function ProcessSignIn(userId: number, userName: string, screen: SignInScreen): Promise<boolean> {
   await UpdateLastSignInUserDetailsAndTimestamp(userId, userName, Date.now())
   const isFirst = (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
   if ((await CheckConnectionToServer()).quality === 'none') {
-    visit.warn(isFirst ? visit.texts.warning_initialdownloadwrongconnection : visit.texts.warning_nonetworkconnection)
+    screen.warn(isFirst ? screen.texts.warning_initialdownloadwrongconnection : screen.texts.warning_nonetworkconnection)
     throw new Reported('No connection')
   }
   await GetUserDetails().catch(goOn)
   const settings = await GetCompanySettings()
   keepSettings(settings)
-  await CheckLiveStockEnabled(settings, visit)
-  if (!isFirst) return refresh(settings, visit)
-  await firstDownload(settings, visit)
+  await CheckLiveStockEnabled(settings, screen)
+  if (!isFirst) return refresh(settings, screen)
+  await firstDownload(settings, screen)
   return false
 }
 
 /** Opens the session of a token. Nothing of the former user is left in it. */
-export async function OnSignIn(token: string, userName: string, visit: Visit): Promise<boolean> {
+export async function OnSignIn(token: string, userName: string, screen: SignInScreen): Promise<boolean> {
   for (const key of ['username', 'usercompanyid', 'KorvelCompanySettings'] as const) session.remove(key)
   const userId = userIdOf(token)
   session.set('sessiontoken', token)
@@ -71,5 +71,5 @@ export async function OnSignIn(token: string, userName: string, visit: Visit): P
   await setUserId(String(userId)).catch((error: unknown) => logInfo({
     file: 'index', location: 'OnSignIn', description: 'Setting the crash-reporting user id failed', details: message(error),
   }))
-  return ProcessSignIn(userId, userName, visit)
+  return ProcessSignIn(userId, userName, screen)
 }

@@ -4,7 +4,7 @@ import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { LoadJobDetails, type ServerJobRecord, type ServerWorkItemRecord } from '@/server/jobs'
-import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './download'
+import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './saveLocally'
 
 beforeEach(() => useBackOffice())
 

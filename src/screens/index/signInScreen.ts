@@ -1,12 +1,12 @@
 import { isOver } from '@/components/actions'
 import { message, Reported, reported, timedFault } from '@/database/log'
-import type { Counts } from './counts'
+import type { Counts } from './newDataCounts'
 import type { signInTexts } from './texts'
 
 export type SignInTexts = typeof signInTexts.english
 
 /** What the rules of the sign-in need of the screen and the person before it. */
-export interface Visit {
+export interface SignInScreen {
   texts: SignInTexts
   /** Of the van that the device held when the screen opened; null has the person asked. */
   registration: string | null

@@ -5,9 +5,9 @@ import { GetCountOfUnsyncedJobs } from '@/jobs/counts'
 import type { CompanySettings } from '@/server/companySettings'
 import { silenceWatch } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
-import { GetCountsOfAllPendingNewItems, noCounts } from './counts'
+import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
+import { goOn, type SignInScreen } from './signInScreen'
 import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type Step, type StepName } from './steps'
-import { goOn, type Visit } from './visit'
 
 /** Gives whether there was anything to do. */
 async function take(step: Step, download: Download): Promise<boolean> {
@@ -19,7 +19,7 @@ async function take(step: Step, download: Download): Promise<boolean> {
 
 /** The first step that fails ends it, with a word to the person. What was stored before stays. */
 async function CacheData(order: readonly StepName[], download: Download) {
-  const { kind, visit } = download
+  const { kind, screen } = download
   const isSilent = silenceWatch()
   for (const name of order) {
     const step: Step = steps[name]
@@ -28,8 +28,8 @@ async function CacheData(order: readonly StepName[], download: Download) {
     } catch (error) {
       goOn(error)
       if (!isSilent(error) && step.optional) continue
-      await visit.alert(visit.texts.warning_failedtocachedata)
-      if (step.failed) await visit.alert(step.failed)
+      await screen.alert(screen.texts.warning_failedtocachedata)
+      if (step.failed) await screen.alert(step.failed)
       throw new Reported(`${name} failed`, kind === 'accepted', error)
     }
   }
@@ -37,10 +37,10 @@ async function CacheData(order: readonly StepName[], download: Download) {
 
 const recordSyncedStatus = async () => UpdateTabletSyncedStatus((await GetCountOfUnsyncedJobs()) === 0)
 
-export async function firstDownload(settings: CompanySettings, visit: Visit) {
-  progress.value = visit.texts.progress_checkingfornewdata
+export async function firstDownload(settings: CompanySettings, screen: SignInScreen) {
+  progress.value = screen.texts.progress_checkingfornewdata
   const counts = await GetCountsOfAllPendingNewItems()
-  await CacheData([...downloadOrder, ...firstDownloadOrder], { kind: 'first', settings, counts, visit })
+  await CacheData([...downloadOrder, ...firstDownloadOrder], { kind: 'first', settings, counts, screen })
   await UpdateTabletDetailValue_ForDetailsName('initialdatacachecomplete', 'true')
   await AlertKorvel_DataCacheComplete().catch(goOn)
   await recordSyncedStatus()
@@ -61,17 +61,17 @@ async function refreshLists(download: Download): Promise<boolean> {
 }
 
 /** Brings the lists up to date and offers what is new. Resolves to whether the person was asked about it. */
-export async function refresh(settings: CompanySettings, visit: Visit): Promise<boolean> {
-  const heard = await refreshLists({ kind: 'refresh', settings, counts: noCounts, visit })
+export async function refresh(settings: CompanySettings, screen: SignInScreen): Promise<boolean> {
+  const heard = await refreshLists({ kind: 'refresh', settings, counts: noCounts, screen })
   const found = (heard && (await GetCountsOfAllPendingNewItems().catch(goOn))) || noCounts
   // Vehicles have had a question of their own.
   const counts = { ...found, numberOfNewVehicles: 0 }
   const isNew = Object.values(counts).some(count => count !== 0)
   if (isNew) {
-    if (await visit.offer(counts)) {
-      await CacheData(downloadOrder, { kind: 'accepted', settings, counts, visit })
+    if (await screen.offer(counts)) {
+      await CacheData(downloadOrder, { kind: 'accepted', settings, counts, screen })
       await AlertKorvel_DataCacheComplete().catch(goOn)
-      progress.value = visit.texts.progress_signingin
+      progress.value = screen.texts.progress_signingin
     } else {
       await AlertKorvel_DataCacheDeclined().catch(goOn)
     }
