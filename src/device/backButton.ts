@@ -5,11 +5,24 @@ export function onBackButton(handler: () => void) {
   pressed = handler
 }
 
-/** The app has no addresses to go back to: one entry of the history is kept to notice the button. */
+/** So often in a row the button stays in the app without a touch between. */
+const most = 10
+
+/** How many entries of the history lie below the one that is shown; a reload keeps them. */
+const entriesBelow = () => Number(history.state ?? 0)
+
+/**
+ * The app has no addresses to go back to: entries of the history are kept to notice the button. The browser passes over those
+ * that were made without a touch, so each touch makes one.
+ */
 export function watchBackButton() {
-  history.pushState(null, '')
+  let below = entriesBelow()
+  addEventListener('click', ({ isTrusted }) => {
+    if (isTrusted && below < most) history.pushState(++below, '')
+  }, { capture: true })
   addEventListener('popstate', () => {
-    history.pushState(null, '')
-    pressed()
+    const isBack = entriesBelow() < below
+    below = entriesBelow()
+    if (isBack) pressed()
   })
 }
