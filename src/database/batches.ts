@@ -1,6 +1,7 @@
 import { sql, type CompiledQuery } from 'kysely'
 import { database, transaction, type Queries } from './connection'
 import { reported } from './log'
+import { presentRows } from './presentIds'
 import { progress } from './progress'
 import { schema, type TableName } from './schema/schema'
 
@@ -62,7 +63,13 @@ export function inserter<Name extends TableName>(verb: Verb, table: Name, column
   // Each row is read once, into binary: its text would be read again for every column.
   const insert = sql`${sql.raw(verb)} into ${sql.table(table)} (${names})
     with list as materialized (select jsonb(value) as value from json_each(${'[]'})) select ${values} from list`.compile(database)
-  return rows => ({ ...insert, parameters: [JSON.stringify(rows)] })
+  return rows => ({
+    ...insert,
+    /** Read when the statement has its turn: till then ids can be replaced. */
+    get parameters() {
+      return [JSON.stringify(presentRows(table, columns, rows))]
+    },
+  })
 }
 
 export const insertRows = <Name extends TableName>(verb: Verb, table: Name, columns: Columns<Name>, rows: Rows): CompiledQuery[] =>

@@ -3,6 +3,7 @@ import {
   type CompiledQuery, type DatabaseConnection, type QueryResult,
 } from 'kysely'
 import type { Engine } from './engine'
+import { forgetIds, presentValues } from './presentIds'
 import type { Schema } from './schema/schema'
 import { Turns } from './turns'
 
@@ -24,25 +25,37 @@ const turns = new Turns()
 
 export function useEngine(opened: Engine) {
   engine = opened
+  forgetIds()
 }
 
 export const isOpen = () => engine !== null
+
+/** Of the transaction that runs. */
+let atCommit: (() => void)[] = []
+
+/** For what has to change together with the rows: the work is done when the transaction is committed, before the next turn. */
+export function whenCommitted(work: () => void) {
+  atCommit.push(work)
+}
 
 class Connection implements DatabaseConnection {
   /** Held from a transaction's start to its end. */
   private endTurn: (() => void) | null = null
   private latest = ''
 
-  async executeQuery<Row>({ sql, parameters }: CompiledQuery): Promise<QueryResult<Row>> {
+  async executeQuery<Row>(statement: CompiledQuery): Promise<QueryResult<Row>> {
+    const { sql } = statement
     this.latest = sql
     let endTurn: (() => void) | undefined
+    let parameters: readonly unknown[] | undefined
     try {
       if (!this.endTurn) endTurn = await turns.take(sql)
       if (!engine) throw new Error('The database is not open')
+      parameters = presentValues(statement)
       const { rows, changes, insertId } = await engine.run(sql, parameters, this.endTurn !== null)
       return { rows: rows as Row[], numAffectedRows: BigInt(changes), insertId: BigInt(insertId) }
     } catch (error) {
-      throw new StatementFailed(sql, parameters, error)
+      throw new StatementFailed(sql, parameters ?? statement.parameters, error)
     } finally {
       endTurn?.()
     }
@@ -50,6 +63,7 @@ class Connection implements DatabaseConnection {
 
   async begin() {
     this.endTurn = await turns.take('a transaction', () => `the transaction that last ran ${this.latest}`)
+    atCommit = []
     try {
       await this.control('begin')
     } catch (error) {
@@ -60,6 +74,7 @@ class Connection implements DatabaseConnection {
 
   async commit() {
     await this.control('commit')
+    for (const work of atCommit) work()
     this.end()
   }
 
@@ -110,11 +125,13 @@ export const database: Queries = new Kysely<Schema>({
 export async function transaction<T>(work: (tx: Queries) => Promise<T>, on: Queries = database): Promise<T> {
   if (!on.isTransaction) return on.transaction().execute(work)
   await sql`savepoint joined`.execute(on)
+  const before = atCommit.length
   try {
     const result = await work(on)
     await sql`release joined`.execute(on)
     return result
   } catch (error) {
+    atCommit.length = before
     try {
       await sql`rollback to joined`.execute(on)
       await sql`release joined`.execute(on)

@@ -1,14 +1,26 @@
+import { sql } from 'kysely'
 import { expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { session } from '@/device/stores'
-import { transaction } from '@/database/connection'
+import { insertRows, SqliteBatchTransaction } from '@/database/batches'
+import { database, transaction } from '@/database/connection'
 import { schema, tableNames } from '@/database/schema/schema'
 import { LoadJobDetails } from '@/server/jobs'
-import { DeleteJob_ForJobId } from './deletion'
+import { AddNewVehicleToUploadQueue } from '@/upload/newVehicles'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { AddNewVehicleToDatabase, GetVehicleDetailsById } from '@/vehicles/cache'
+import { UpdateOsvAxleConfigString } from '@/vehicles/changes'
+import { chosenVehicle, currentVehicle } from '@/vehicles/current'
+import { GetCountOfWorkItems_ForJobId } from './counts'
+import { DeleteJob_ForJobId, DeleteJobByJobId, GetJobToDelete } from './deletion'
 import * as ids from './ids'
+import { GetCurrentJobStatus_ForJobId, GetJobDetails_ForListOfJobIds } from './lookups'
+import { AddOrUpdateJobPhoto } from './photos'
+import { SetWheelRemovedOnJob_ForJobId } from './rollUps'
 import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './saveLocally'
 import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
+import { GetWorkitemsByJobId } from './workItems'
 
 const temporary = 'D1_1_2026-12-20T08:00:00.000Z_3'
 
@@ -25,7 +37,7 @@ async function fill() {
   await rows(`update uploadqueue set holdinqueue = 'true'`)
   await rows(`update pending_newjobs set holdinqueue = 'true', parentjobid = ?`, temporary)
   session.set('currentjobid', temporary)
-  session.set('vehicledata', JSON.stringify({ vehicleId: 'T1', vrm: 'NEW 1' }))
+  for (const key of ['vehicledata', 'chosenVehicleDetails'] as const) session.set(key, JSON.stringify({ vehicleId: 'T1', vrm: 'NEW 1' }))
 }
 
 const held = async (name: string, id: string) => {
@@ -57,12 +69,14 @@ test('the server\'s id of a job stands wherever the temporary one stood', async 
   expect(await rows(`select count(*), batchnumber from queue_jobs join jobs on jobs.id = jobid`)).toEqual([[2, temporary]])
 })
 
-test('work joins a job that is held under the server\'s id; the other row stays', async () => {
+test('work joins a job that is held under the server\'s id; the other row stays, and can be deleted', async () => {
   await rows(`insert into jobs (id) values ('50100'), (?)`, temporary)
   await rows('insert into workitems (jobid) values (?)', temporary)
   await ids.UpdateJobWithNewJobId_All('50100', temporary)
   expect(await rows('select id, batchnumber from jobs')).toEqual([['50100', 'null'], [temporary, 'null']])
   expect(await held('jobid', '50100')).toEqual(['workitems'])
+  await DeleteJobByJobId(await GetJobToDelete('50100', temporary))
+  expect(await rows('select id from jobs')).toEqual([['50100']])
 })
 
 test('the server\'s id of a vehicle stands wherever the temporary one stood', async () => {
@@ -72,7 +86,7 @@ test('the server\'s id of a vehicle stands wherever the temporary one stood', as
   expect(await rows('select id from cache_vehicledata')).toEqual([['10900']])
   expect(await rows(`select distinct p.holdinqueue, q.holdinqueue as queued from pending_newjobs p
     join uploadqueue q on q.vehicleid = p.vehicleid`)).toEqual([['false', 'false']])
-  expect(JSON.parse(session.get('vehicledata')!)).toEqual({ vehicleId: '10900', vrm: 'NEW 1' })
+  expect([currentVehicle(), chosenVehicle()]).toEqual(Array(2).fill({ vehicleId: '10900', vrm: 'NEW 1' }))
   expect((await rows('select description from log')).flat()).toEqual([
     'UpdateVehicleId_All function Called. Current page: null',
     'Update cache_vehicledata query created', 'Update cache_vehicledata query SUCCESS',
@@ -118,24 +132,72 @@ test.each(refusals)('where one %s fails nothing has changed', async (change, rep
   expect(await everything()).toEqual(before)
 })
 
-test('the open screen goes on under the new id, whenever it writes', async () => {
+test('what the open screen has begun reaches its job, and what it does next', async () => {
   await fill()
   const current = () => session.get('currentjobid')!
-  await Promise.all([UpdateJobStatus_ForJobId(current(), 9), replaceJob(), UpdateJobStartedDate_ForJobId(current(), 5)])
+  const begun = transaction(async tx => {
+    await GetCurrentJobStatus_ForJobId(current(), tx)
+    await UpdateJobStatus_ForJobId(current(), 9, tx)
+  })
+  await Promise.all([begun, replaceJob(), UpdateJobStartedDate_ForJobId(current(), 5)])
   expect(await rows('select id, status, starteddate from jobs')).toEqual([['50100', 9, 5]])
 })
 
-test('a longer transaction that fails takes the session back, but not what had the new id before', async () => {
+const answers = (jobId: string) => insertRows('insert', 'cache_riskassessmentanswers', ['jobId', 'riskReductionAction'], [[jobId, 'T1']])
+const vehicleOfJobs = () => database.selectFrom('jobs').select('id').where(sql`cast(vehicleid as text)`, '=', 'T1').execute()
+
+test.each<[string, work: () => Promise<unknown>, found: string | null, rows?: unknown[][]]>([
+  ['a photo', () => AddOrUpdateJobPhoto(temporary, { image: 'new', comment: 'T1' }),
+    `select jobid, comment from photos where image = 'new'`, [['50100', 'T1']]],
+  ['a work item', () => database.insertInto('workitems').values([{ comments: 'T1', jobid: temporary }, { jobid: temporary }]).execute(),
+    'select jobid, comments from workitems where id > 1', [['50100', 'T1'], ['50100', null]]],
+  ['a change', () => UpdateJobStatus_ForJobId(temporary, 9), 'select status, batchnumber from jobs', [[9, temporary]]],
+  ['a change in plain words', () => SetWheelRemovedOnJob_ForJobId(temporary), 'select wheelremoved from jobs', [['false']]],
+  ['a snapshot', () => AddJobToUploadQueue(temporary, true),
+    `select q.jobid job, w.jobid work, p.jobid photo, u.jobid item from uploadqueue u join queue_jobs q on q.id = itemid
+      join queue_workitems w on w.jobqueueid = q.id join queue_photos p on p.jobqueueid = q.id where u.type = 'complete'`, [Array(4).fill('50100')]],
+  ['many rows', () => SqliteBatchTransaction(answers(temporary)),
+    'select jobId, riskReductionAction from cache_riskassessmentanswers where answerId > 1', [['50100', 'T1']]],
+  ['a deletion', () => DeleteJob_ForJobId(temporary), 'select id from jobs union all select jobid from photos', []],
+  ['a job for a vehicle', () => database.insertInto('jobs').values({ id: '8', vehicleid: 'T1', fitternotes: 'T1' }).execute(),
+    `select vehicleid, fitternotes from jobs where id = '8'`, [['10900', 'T1']]],
+  ['a change of a vehicle', () => UpdateOsvAxleConfigString('T1', '2S;'), 'select id, osvaxleconfig from cache_vehicledata', [['10900', '2S;']]],
+  ['a read', async () => expect([
+    (await GetWorkitemsByJobId(temporary))?.length, await GetCountOfWorkItems_ForJobId(temporary),
+    (await GetJobDetails_ForListOfJobIds(['8', temporary])).length, (await GetVehicleDetailsById('T1'))?.id, await vehicleOfJobs(),
+  ]).toEqual([1, 1, 1, '10900', [{ id: '50100' }]]), null],
+])('%s by an id that is replaced meanwhile reaches the record', async (_, work, found, expected) => {
   await fill()
-  session.set('parentjobid', '50100')
-  const longer = ids.underNewId(temporary, '50100', () => transaction(async tx => {
-    await ids.UpdateJobWithNewJobId_All('50100', temporary, tx)
-    throw new Error('Later')
-  }))
-  expect(session.get('currentjobid')).toBe('50100')
-  await expect(longer).rejects.toThrow('Later')
-  expect([session.get('currentjobid'), session.get('parentjobid')]).toEqual([temporary, '50100'])
-  expect(await rows('select id from jobs')).toEqual([[temporary]])
+  await rows(`update photos set synced = 'false'`)
+  await Promise.all([replaceJob(), replaceVehicle(), work()])
+  if (found) expect(await rows(found)).toEqual(expected)
+})
+
+test('a temporary id that is given out again is another vehicle\'s', async () => {
+  const add = async (vrm: string) => {
+    const vehicle = { vrm, fleetId: 1, fleetNumber: '', make: '', isTrailer: false }
+    const vehicleId = await AddNewVehicleToUploadQueue(vehicle)
+    await AddNewVehicleToDatabase({ ...vehicle, vehicleId, locationId: null, lastInspected: null })
+    return vehicleId
+  }
+  expect([await add('A'), await add('B')]).toEqual(['T1', 'T2'])
+  await replaceVehicle()
+  await rows('delete from pending_newvehicles')
+  expect(await add('C')).toBe('T1')
+  expect([await GetVehicleDetailsById('T1'), await GetVehicleDetailsById('10900')]).toMatchObject([{ vrm: 'C' }, { vrm: 'A' }])
+})
+
+test('a replacement that a longer transaction undoes has not been', async () => {
+  await fill()
+  await transaction(async tx => {
+    await transaction(async joined => {
+      await ids.UpdateJobWithNewJobId_All('50100', temporary, joined)
+      throw new Error('Later')
+    }, tx).catch(() => {})
+  })
+  expect(session.get('currentjobid')).toBe(temporary)
+  await UpdateJobStatus_ForJobId(temporary, 9)
+  expect(await rows('select id, status from jobs')).toEqual([[temporary, 9]])
 })
 
 test('jobs of every type come whole from the server, go whole to other ids, and go whole', async () => {

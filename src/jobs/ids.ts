@@ -1,10 +1,12 @@
 import { sql, type RawBuilder } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
-import { session, type SessionKey } from '@/device/stores'
-import { database, transaction, type Queries } from '@/database/connection'
+import { session } from '@/device/stores'
+import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
 import { logInfo, message, reported, type Failure } from '@/database/log'
+import { forgetId, rememberId } from '@/database/presentIds'
 import { one, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
+import { renameVehicle } from '@/vehicles/current'
 
 /** A column that holds an id, and what else changes with it. */
 type Place = {
@@ -58,45 +60,22 @@ async function replaceId(places: readonly Place[], oldId: string, newId: string,
   }
 }
 
-/** Each gives whether the session held the old id there. */
-type Follow = (oldId: string, newId: string) => boolean
-
-const follow = (key: SessionKey): Follow => (oldId, newId) => {
-  if (session.get(key) !== oldId) return false
-  session.set(key, newId)
-  return true
-}
-
-const UpdateSessionStorageData: Follow = (oldId, newId) => {
-  const vehicle = JSON.parse(session.get('vehicledata') ?? 'null') as { vehicleId: string | number } | null
-  if (String(vehicle?.vehicleId) !== oldId) return false
-  session.set('vehicledata', JSON.stringify({ ...vehicle, vehicleId: newId }))
-  return true
-}
-
-/**
- * The open screen goes over to the new id in the step that starts the transaction, so that what it writes from then on
- * comes after it; and back where it fails. So where more is written with the new id, `replace` is that whole transaction.
- */
-export async function underNewId(oldId: string, newId: string, replace: () => Promise<void>) {
-  const followed = [follow('currentjobid'), follow('parentjobid'), UpdateSessionStorageData].filter(go => go(oldId, newId))
-  try {
-    await replace()
-  } catch (error) {
-    for (const go of followed) go(newId, oldId)
-    throw error
-  }
-}
-
 /** Can be repeated for what still has the old id. Where the job is held under the new id too, both rows stay. */
 export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on: Queries = database) =>
-  underNewId(oldJobId, newJobId, () => transaction(async tx => {
+  transaction(async tx => {
+    forgetId(oldJobId)
+    const failed = notIn('jobs cache')
     const job = sql`update or ignore jobs set id = ${newJobId}, batchnumber = ${oldJobId} where id = ${oldJobId}`
-    await run(raw(job, tx), notIn('jobs cache'))
+    await run(raw(job, tx), failed)
+    const copy = await one(tx.selectFrom('jobs').select('id').where('id', '=', oldJobId), failed)
     await replaceId(jobPlaces, oldJobId, newJobId, tx)
-  }, on))
+    whenCommitted(() => {
+      rememberId(oldJobId, newJobId, copy ? jobPlaces : [...jobPlaces, ['jobs', 'id']])
+      for (const key of ['currentjobid', 'parentjobid'] as const) if (session.get(key) === oldJobId) session.set(key, newJobId)
+    })
+  }, on)
 
-/** For the inspections of an audit. */
+/** For the inspections of an audit. The audit screen looks for those that have the old id, so there it goes on meaning itself. */
 export const UpdateParentJobId_All = (newParentJobId: string, oldParentId: string, on: Queries = database) =>
   transaction(tx => replaceId(parentPlaces, oldParentId, newParentJobId, tx), on)
 
@@ -130,7 +109,8 @@ async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries)
 export async function UpdateVehicleId_All(oldId: string, newId: string, on: Queries = database) {
   const page = `Current page: ${session.get('currentPage')}`
   tell(`UpdateVehicleId_All function Called. ${page}`, oldId, newId, 'AWAITING CALLBACK')
-  await underNewId(oldId, newId, () => transaction(async tx => {
+  await transaction(async tx => {
+    forgetId(oldId)
     const rename = tx.updateTable('cache_vehicledata').set({ id: newId }).where('id', '=', oldId)
     tell('Update cache_vehicledata query created', rename.compile().sql)
     try {
@@ -147,5 +127,9 @@ export async function UpdateVehicleId_All(oldId: string, newId: string, on: Quer
       await removeTemporaryVehicle(oldId, newId, tx)
     }
     await replaceId(vehiclePlaces, oldId, newId, tx)
-  }, on))
+    whenCommitted(() => {
+      rememberId(oldId, newId, [...vehiclePlaces, ['cache_vehicledata', 'id']])
+      renameVehicle(oldId, newId)
+    })
+  }, on)
 }

@@ -69,7 +69,7 @@ function list(rules: Rules<never>, own: Record<string, unknown>, from: RawBuilde
 /** Only a pause tells the version that it was made with. */
 export const jobList = (jobId: string, isComplete: boolean) =>
   list(jobRules, {
-    jobid: jobId,
+    jobid: sql.ref('id'),
     jobType: number()(sql.ref('jobtypeid')),
     VersionNumOnPause: isComplete ? null : text('null')(sql.ref('VersionNumOnPause')),
   }, sql`jobs where id = ${jobId}`)

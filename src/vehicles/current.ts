@@ -39,3 +39,11 @@ export const setCurrentVehicle = (vehicle: CurrentVehicle | null) => write('vehi
 /** The one that the fitter is about to change the job's vehicle to. */
 export const chosenVehicle = () => read('chosenVehicleDetails')
 export const setChosenVehicle = (vehicle: CurrentVehicle | null) => write('chosenVehicleDetails', vehicle)
+
+/** Where either has the old id, it goes on under the new one. */
+export function renameVehicle(oldId: string, newId: string) {
+  for (const key of ['vehicledata', 'chosenVehicleDetails'] as const) {
+    const vehicle = read(key)
+    if (vehicle?.vehicleId === oldId) write(key, { ...vehicle, vehicleId: newId })
+  }
+}

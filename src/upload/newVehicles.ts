@@ -1,0 +1,29 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { failure } from '@/database/log'
+import { forgetId } from '@/database/presentIds'
+import { all, run } from '@/database/query'
+import { flagOf } from '@/database/text'
+
+/** The texts are as stored. */
+interface NewVehicle {
+  vrm: string | null
+  fleetId: number | null
+  fleetNumber: string | null
+  isTrailer: boolean
+  make: string | null
+}
+
+const failed = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, 'backgroundupload')
+
+/** The vehicle waits to be made on the server. Gives its temporary id, which an earlier vehicle can have had. */
+export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = database) =>
+  transaction(async tx => {
+    const waiting = await all(tx.selectFrom('pending_newvehicles').select('id'), failed('Failed to get next available temporary vehicle Id', 203))
+    const id = `T${Math.max(0, ...waiting.map(({ id }) => Number(id!.slice(1)))) + 1}`
+    await run(tx.insertInto('pending_newvehicles').values({
+      id, vrm: vehicle.vrm, make: vehicle.make, fleetid: vehicle.fleetId, fleetnumber: vehicle.fleetNumber,
+      istrailer: flagOf(vehicle.isTrailer), holdinqueue: 'false',
+    }), failed('Failed to add new vehicle to upload queue', 201))
+    forgetId(id)
+    return id
+  }, on)
