@@ -2,7 +2,7 @@ import { sql, type RawBuilder, type SqlBool } from 'kysely'
 import type { Queries } from './connection'
 import { reported, type Failure } from './log'
 import type { TableName } from './schema/schema'
-import { encodeText } from './text'
+import { decodeText, encodeText } from './text'
 
 interface Query<Row> {
   execute(): Promise<Row[]>
@@ -20,6 +20,16 @@ export async function all<Row>(query: Query<Row>, failure: Failure): Promise<Row
 export async function one<Row>(query: Query<Row>, failure: Failure): Promise<Row | null> {
   return (await all(query, failure))[0] ?? null
 }
+
+const decoded = <Row extends object>(row: Row) =>
+  Object.fromEntries(Object.entries(row).map(([column, value]) => [column, typeof value === 'string' ? decodeText(value) : value])) as Row
+
+/** For screens: the rows with their quotes. */
+export const allDecoded = async <Row extends object>(query: Query<Row>, failure: Failure): Promise<Row[]> =>
+  (await all(query, failure)).map(decoded)
+
+export const oneDecoded = async <Row extends object>(query: Query<Row>, failure: Failure): Promise<Row | null> =>
+  (await allDecoded(query, failure))[0] ?? null
 
 /** For what the builder has no words for. */
 export const raw = <Row>(statement: RawBuilder<Row>, on: Queries): Query<Row> => ({

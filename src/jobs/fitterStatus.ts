@@ -25,7 +25,7 @@ export const CacheNewStatusUpdate = (
     await AddQueueItem({ type: 'fitterStatus', jobId, itemId: stored!.id }, tx)
   }, on)
 
-/** Sent ones too. */
+/** Sent ones too, as stored: the upload sends them so. */
 export const GetTabletStatusUpdatesByJobId = (jobId: string, on: Queries = database) =>
   all(on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId),
     timedFailure('GetTabletStatusUpdatesByJobId', `Failed to get status updates for job ${jobId}`))

@@ -1,7 +1,7 @@
 import { database, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure, timedFailure } from '@/database/log'
-import { all, one } from '@/database/query'
+import { all, allDecoded, one, oneDecoded } from '@/database/query'
 
 const jobs = (on: Queries) => on.selectFrom('jobs')
 const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
@@ -9,7 +9,7 @@ const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
 const idsOf = async (rows: Promise<{ id: string | null }[]>) => (await rows).map(({ id }) => String(id))
 
 export const GetJobDetails_ForListOfJobIds = (jobIds: readonly string[], on: Queries = database) =>
-  all(jobs(on).selectAll().where('id', 'in', jobIds),
+  allDecoded(jobs(on).selectAll().where('id', 'in', jobIds),
     failure('GetJobDetails_ForListOfJobIds', 'Failed to read job details for list of Job Ids', 203))
 
 /** -1 where the device does not hold the job; one made here has no status until it is paused, completed or cancelled. */
@@ -23,7 +23,7 @@ export const CheckIfJobExists = async (jobId: string, on: Queries = database): P
   (await one(job(jobId, on).select('id'), failure('CheckIfJobExists', 'Failed to check if job exists in local cache', 203))) !== null
 
 export const GetTabletJobById = (jobId: string, on: Queries = database) =>
-  one(job(jobId, on).selectAll(), failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205))
+  oneDecoded(job(jobId, on).selectAll(), failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205))
 
 export const GetJobFleetId = (jobId: string, on: Queries = database) =>
   one(job(jobId, on).select('fleetid'), timedFailure('GetJobFleetId', `Failed to get Fleet Id for job ${jobId}.`))
@@ -38,7 +38,7 @@ export const GetJobByBatchNumber = (temporaryId: string, on: Queries = database)
   all(jobs(on).selectAll().where('batchnumber', '=', temporaryId),
     failure('GetJobByBatchNumber', `Failed to get job by batch number ${temporaryId}`, 202))
 
-/** A job made here that the server does not know yet. */
+/** A job made here that the server does not know yet, as stored: the upload sends it so. */
 export const GetPendingJob = (temporaryId: string, on: Queries = database) =>
   one(on.selectFrom('pending_newjobs').selectAll().where('id', '=', temporaryId),
     failure('GetPendingJob', `Failed to get pending job for id ${temporaryId}`, 203))

@@ -5,6 +5,7 @@ import { failure, timedFailure } from '@/database/log'
 import { all, one, orNull, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 
+/** As stored. The rules that read whole rows need none of their texts. */
 export type WorkItem = Selectable<Schema['workitems']>
 
 const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)

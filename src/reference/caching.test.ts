@@ -81,7 +81,7 @@ test('favourites are what the catalogue holds of them; a failed pull keeps the o
   await control('answers', { path: '/TabletAPI/GetCompanyBrandFavourites', status: 500 })
   await expect(UpdateCache_CommonBrands()).rejects.toThrow(CallFailed)
   expect(await GetCommonTyreDropdownValues()).toEqual({
-    brands: [{ brandId: 1, brandName: 'O%27Dell' }, { brandId: 3, brandName: 'C' }],
+    brands: [{ brandId: 1, brandName: "O'Dell" }, { brandId: 3, brandName: 'C' }],
     sizes: [{ sizeId: 7, sizeName: 'S' }],
   })
 })
@@ -104,7 +104,8 @@ test.each([
 test('the whole lists replace their tables in the order of the server, or leave them', async () => {
   const list = [{ KorvelSiteConditionId: 9, Condition: `"Wet" it's` }, { KorvelSiteConditionId: 2, Condition: 'Ice' }]
   await choices.CacheSiteConditions(list)
-  const stored = [{ id: 9, conditionText: '%22Wet%22 it%27s' }, { id: 2, conditionText: 'Ice' }]
+  expect(await rows('select * from cache_siteconditions order by rowid')).toEqual([[9, '%22Wet%22 it%27s'], [2, 'Ice']])
+  const stored = [{ id: 9, conditionText: `"Wet" it's` }, { id: 2, conditionText: 'Ice' }]
   expect(await choices.GetTabletSiteConditions()).toEqual(stored)
   await rows(`create trigger refuse before insert on cache_siteconditions begin select raise(abort, 'no'); end`)
   await expect(choices.CacheSiteConditions(list)).rejects.toMatchObject({ shown: true })

@@ -2,9 +2,9 @@ import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { CreateIndex_BrandName, CreateIndex_PatternCombinedName, CreateIndex_SizeDescription, CreateIndex_SizeKey_2 } from '@/database/indexes'
 import { failure, timedFailure } from '@/database/log'
-import { one, raw } from '@/database/query'
+import { one, oneDecoded, raw } from '@/database/query'
 import { datedWriter, id, words, wordsOr } from '@/database/rows'
-import { decodeText, wholeNumber, type Id } from '@/database/text'
+import { wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes } from '@/server/pulls'
 import type { TyreBrand, TyrePattern, TyreSize } from '@/server/records'
 
@@ -42,31 +42,31 @@ export const UpdateCache_TyrePatternData = datedWriter({
   indexes: [CreateIndex_PatternCombinedName],
 })
 
-/** To be shown: -1 where the device does not hold it, an empty text where there is no id. */
+/** -1 where the device does not hold it, an empty text where there is no id. */
 const nameReader = (table: 'cache_tyrebranddata' | 'cache_tyrepatterndata' | 'cache_tyresizedata', column: string, location: string, told: string) =>
   async (key: Id, on: Queries = database): Promise<string | -1> => {
     const number = wholeNumber(key)
     if (!number) return ''
-    const row = await one(raw<{ name: string | null }>(sql`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`, on),
-      failure(location, `Failed to read ${told} ${number}`, 203))
-    return row ? decodeText(row.name ?? '') : -1
+    const name = sql<{ name: string | null }>`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`
+    const row = await oneDecoded(raw(name, on), failure(location, `Failed to read ${told} ${number}`, 203))
+    return row ? (row.name ?? '') : -1
   }
 
 export const GetTyreBrandName_ForBrandId = nameReader('cache_tyrebranddata', 'name', 'GetTyreBrandName_ForBrandId', 'name of brand')
 export const GetTyrePatternName_ForPatternId = nameReader('cache_tyrepatterndata', 'pattern_combined', 'GetTyrePatternName_ForPatternId', 'name of pattern')
 export const GetTyreSize_ForSizeId = nameReader('cache_tyresizedata', 'size', 'GetTyreSize_ForSizeId', 'size description for size')
 
-/** The rows as stored, or null. */
+/** The rows, or null. */
 export const GetBrandByBrandId = (brandId: Id, on: Queries = database) =>
-  one(on.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
+  oneDecoded(on.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
     timedFailure('GetBrandByBrandId', 'Failed to get brand data'))
 
 export const GetSizeBySizeId = (sizeId: Id, on: Queries = database) =>
-  one(on.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
+  oneDecoded(on.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
     timedFailure('GetSizeBySizeId', 'Failed to get size data'))
 
 export const GetPatternByPatternId = (patternId: Id, on: Queries = database) =>
-  one(on.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
+  oneDecoded(on.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
     timedFailure('GetPatternByPatternId', 'Failed to get pattern data'))
 
 /** Whether the brand is sold in the size. */

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { failure, timedFailure, type Failure } from '@/database/log'
-import { all, one, raw } from '@/database/query'
+import { allDecoded, one, raw } from '@/database/query'
 import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
@@ -62,7 +62,7 @@ export const UpdateCache_RejectionReasons = wholeWriter({
 
 /** In the order of the server. */
 const listReader = <Column extends string>(table: TableName, column: Column, failure: Failure) => (on: Queries = database) =>
-  all(raw<{ id: number } & Record<Column, string>>(sql`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`, on), failure)
+  allDecoded(raw(sql<{ id: number } & Record<Column, string>>`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`, on), failure)
 
 export const GetTabletSiteConditions = listReader('cache_siteconditions', 'conditionText',
   failure('GetTabletSiteConditionss', 'Failed to get site conditions', 201))
@@ -77,7 +77,7 @@ export const GetWorkPriorities = listReader('cache_workpriority', 'priority',
 export const GetFollowUpWorkOptions = listReader('cache_followupworkoptions', 'followUpWork',
   timedFailure('GetFollowUpWork', 'Failed to get followup work options'))
 
-/** The row, or null where there is none or no id. */
+/** The row, or null where there is none or no id. The upload sends its text as stored. */
 const rowReader = <Column extends string>(table: TableName, column: Column, failure: (key: Id) => Failure) =>
   async (key: Id, on: Queries = database) => {
     const number = wholeNumber(key)
@@ -100,13 +100,13 @@ const followUpWork = rowReader('cache_followupworkoptions', 'followUpWork',
 export const GetTabletFollowUpWorkOptionById = async (key: Id, on: Queries = database) => (await followUpWork(key, on))?.followUpWork ?? null
 
 export const GetTabletExtensionTypes = (on: Queries = database) =>
-  all(on.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`),
+  allDecoded(on.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`),
     failure('GetTabletExtensionTypes', 'Unable to get extension types', 201))
 
 type Language = '' | '_de' | '_fr' | '_es' | '_it' | '_se' | '_cz' | '_pl'
 
 export const GetTabletRejectionReasons = (language: Language = '', on: Queries = database) =>
-  all(
+  allDecoded(
     on.selectFrom('cache_rejectionreasons').select(['rejectionid as reasonId', `description${language} as description`]).orderBy(sql`rowid`),
     failure('GetTabletRejectionReasons', 'Failed to get rejection reasons', 202),
   )

@@ -2,7 +2,7 @@ import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
-import { all, one } from '@/database/query'
+import { allDecoded, one, oneDecoded } from '@/database/query'
 import { asSent, id, rowsOf, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, wholeNumber, type Id } from '@/database/text'
@@ -73,7 +73,7 @@ export const UpdateCache_CasingDestinations = describedWriter({
 })
 
 export async function GetWorkItemTypeDescription_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<string> {
-  const row = await one(on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
+  const row = await oneDecoded(on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
     failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description', 203))
   return row ? (row.description ?? '') : 'Not Found'
 }
@@ -86,7 +86,7 @@ export async function GetWorkItemTypeClassification_ForWorkItemTypeID(workItemTy
 }
 
 export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: Queries = database): Promise<string> {
-  const row = await one(on.selectFrom('cache_tyreremovalreasons').select('description').where('id', '=', wholeNumber(reasonId)),
+  const row = await oneDecoded(on.selectFrom('cache_tyreremovalreasons').select('description').where('id', '=', wholeNumber(reasonId)),
     failure('GetRemovalReasonDescription_ForReasonId', `Failed to read restriction for removal reason ${reasonId}`, 203))
   return row?.description ?? ''
 }
@@ -94,8 +94,8 @@ export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: 
 /** The server names a reason by its text, which is stored without quotes in some languages. */
 export async function GetTyreRemovalReasonId_ForDescription(description: string | null | undefined, on: Queries = database): Promise<number | null> {
   if (description === null || description === undefined) return null
-  const reasons = await all(on.selectFrom('cache_tyreremovalreasons').select(['id', 'description']),
+  const reasons = await allDecoded(on.selectFrom('cache_tyreremovalreasons').select(['id', 'description']),
     failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason', 203))
   const wanted = decodeText(description)
-  return reasons.find(reason => decodeText(reason.description ?? '') === wanted)?.id ?? null
+  return reasons.find(reason => (reason.description ?? '') === wanted)?.id ?? null
 }

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { database, transaction } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
-import { all, raw, run } from '@/database/query'
+import { allDecoded, raw, run } from '@/database/query'
 import { clearTable, storeRows } from '@/database/rows'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
 
@@ -27,11 +27,11 @@ export const UpdateCache_CommonSizes = async () =>
   replace('sizes', (await CacheDataPull_CommonSizeIds()).map(({ TyreSizeId }) => TyreSizeId))
 
 export const GetAllCommonBrands = () =>
-  all(database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']),
+  allDecoded(database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']),
     timedFailure('GetAllCommonBrands', 'Failed to get common brands'))
 
 export const GetAllCommonSizes = () =>
-  all(database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']),
+  allDecoded(database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']),
     timedFailure('GetAllCommonSizes', 'Failed to get common sizes'))
 
 /** What the drop-downs offer before anything is searched; null for a list that can't be read. */

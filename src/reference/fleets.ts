@@ -6,9 +6,9 @@ import { UpdateCache_GetLastDeletedDate, UpdateCache_UpdateLastDeletedDate } fro
 import { CreateIndex_FleetName } from '@/database/indexes'
 import { failure, message, Reported, statement, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all, one, orNull, run } from '@/database/query'
+import { allDecoded, one, oneDecoded, orNull, run } from '@/database/query'
 import { datedWriter, id, words, wordsOr } from '@/database/rows'
-import { decodeText, flagOf, wholeNumber, type Id } from '@/database/text'
+import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { GetActiveFleets, GetDeactivatedFleets } from '@/server/pulls'
 import type { Fleet } from '@/server/records'
 import { pullFleet } from '@/server/vehicles'
@@ -70,18 +70,18 @@ export async function RemoveDeactivatedFleets() {
 
 const fleet = (fleetId: Id, on: Queries) => on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))
 
-/** To be shown: "Unknown" without an id, an empty text where the device does not hold the fleet. */
+/** "Unknown" without an id, an empty text where the device does not hold the fleet. */
 export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = database): Promise<string> {
   if (fleetId === null || fleetId === undefined) return 'Unknown'
-  const row = await one(fleet(fleetId, on).select('fullname'), {
+  const row = await oneDecoded(fleet(fleetId, on).select('fullname'), {
     location: 'GetFleetName_ForFleetId', description: 'Failed to retrive fleet name', code: 203, details: message,
   })
-  return decodeText(row?.fullname ?? '')
+  return row?.fullname ?? ''
 }
 
-/** Adds to each vehicle its fleet's names, as stored. */
+/** Adds to each vehicle its fleet's names. */
 export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { fleetid: Id }>(vehicles: Vehicle[], on: Queries = database) {
-  const fleets = await all(on.selectFrom('cache_fleetdata').select(['id', 'name', 'fullname'])
+  const fleets = await allDecoded(on.selectFrom('cache_fleetdata').select(['id', 'name', 'fullname'])
     .where('id', 'in', [-1, ...new Set(vehicles.map(({ fleetid }) => wholeNumber(fleetid)))]), {
     location: 'GetFleetName_ForFleetId_Recursively', description: 'Failed to retrive fleet name', code: 203,
     details: error => `Time Stamp = ${localDateTimeText()}|    Error: ${message(error)}|    Vehicle Details: ${JSON.stringify(vehicles)}`,
@@ -97,7 +97,7 @@ export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { flee
 }
 
 export const GetFleetRecord_ByFleetId = (fleetId: Id, on: Queries = database) =>
-  one(fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']),
+  oneDecoded(fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']),
     timedFailure('GetFleetRecord_ByFleetId', `Failed to get fleet for fleet id ${fleetId}`))
 
 export const GetFleetCompanyId = (fleetId: Id, on: Queries = database) =>
@@ -107,7 +107,7 @@ export async function GetCompanyByFleetId(fleetId: Id, on: Queries = database) {
   const location = 'GetCompanyByFleetId'
   const row = await one(fleet(fleetId, on).select('companyid'), timedFailure(location, `Failed to get fleet for Fleet ID ${fleetId}.`))
   if (!row) return null
-  return one(on.selectFrom('cache_companydata').selectAll().where('id', '=', row.companyid),
+  return oneDecoded(on.selectFrom('cache_companydata').selectAll().where('id', '=', row.companyid),
     timedFailure(location, `Failed to get Company from Fleet company ID ${row.companyid}.`))
 }
 
@@ -125,11 +125,11 @@ export async function AllowFollowUpWorkForFleet(fleetId: Id, on: Queries = datab
 }
 
 export const GetAllCompanyDetails = async (on: Queries = database) =>
-  orNull(await all(on.selectFrom('cache_companydata').selectAll(),
+  orNull(await allDecoded(on.selectFrom('cache_companydata').selectAll(),
     failure('GetAllCompanyDetails', 'Failed to get company records.', 205)))
 
 export const GetInspectionLocationDetails = (locationId: Id, on: Queries = database) =>
-  one(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)),
+  oneDecoded(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)),
     failure('GetInspectionLocationDetails', `Failed to get Inspection Location Details for ID: ${locationId}`, 203))
 
 export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {

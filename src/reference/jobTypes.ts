@@ -1,9 +1,9 @@
 import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
-import { all, one } from '@/database/query'
+import { allDecoded, oneDecoded } from '@/database/query'
 import { asSent, id, rowsOf, storeRows } from '@/database/rows'
-import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
+import { isSet, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_JobTypes } from '@/server/pulls'
 import { chosenSuffix, type Suffix } from './descriptions'
 
@@ -38,12 +38,12 @@ const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().or
 /** A type without a name in the chosen language shows the server's own. */
 const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: string | null }) => {
   const name = type[`description${suffix}`]
-  return decodeText((isSet(name) ? name : type.description) ?? '')
+  return (isSet(name) ? name : type.description) ?? ''
 }
 
 /** The names of all job types by their ids. */
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
-  const types = await all(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203))
+  const types = await allDecoded(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203))
   const name = nameIn(await chosenSuffix(on))
   return new Map(types.map(type => [type.id!, name(type)]))
 }
@@ -51,7 +51,7 @@ export async function GetJobTypeDisplayName_All(on: Queries = database): Promise
 export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {
   const number = wholeNumber(jobTypeId)
   if (number === null) return 'Unknown'
-  const type = await one(jobTypes(on).where('id', '=', number),
+  const type = await oneDecoded(jobTypes(on).where('id', '=', number),
     failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description', 203))
   return type ? nameIn(await chosenSuffix(on))(type) : 'Unknown'
 }

@@ -82,7 +82,7 @@ describe('fleets', () => {
   test('names and flags, known and unknown', async () => {
     expect(await Promise.all([7, 8, null].map(id => fleets.GetFleetName_ForFleetId(id)))).toEqual(["H's [1]", '', 'Unknown'])
     expect(await fleets.GetFleetName_ForFleetId_Recursively([{ fleetid: 7 }, { fleetid: null }, { fleetid: 8 }])).toEqual([
-      { fleetid: 7, fullfleetname: 'H%27s [1]', KorvelFleetName: 'H' }, { fleetid: null, fullfleetname: 'Unknown' }, { fleetid: 8, fullfleetname: '', KorvelFleetName: '' },
+      { fleetid: 7, fullfleetname: "H's [1]", KorvelFleetName: 'H' }, { fleetid: null, fullfleetname: 'Unknown' }, { fleetid: 8, fullfleetname: '', KorvelFleetName: '' },
     ])
     expect(await Promise.all([7, 9, 8].map(id => fleets.IsFleetOnStop(id)))).toEqual([true, false, false])
     expect(await Promise.all([7, 9, 10, 8].map(id => fleets.AllowFollowUpWorkForFleet(id)))).toEqual([true, false, true, true])
@@ -121,7 +121,7 @@ test('the risk assessment: questions with their children, answers once', async (
   const hazard = { questionId: 3, questionType: 2, questionIsParent: true, jobId: '9', riskReductionAction: `Driver's cones`, isRiskReduced: true } as const
   await risk.InsertAnswers([{ questionId: 1, questionType: 1, questionIsParent: true, jobId: '9' }, hazard])
   const stored = await risk.GetAnswersByJobId('9')
-  expect(stored).toMatchObject([{ isYesSelected: null }, { riskReductionAction: 'Driver%27s cones', isRiskReduced: 'true' }])
+  expect(stored).toMatchObject([{ isYesSelected: null }, { riskReductionAction: `Driver's cones`, isRiskReduced: 'true' }])
   await risk.InsertAnswers([{ ...hazard, answerId: stored[1]!.answerId, isRiskReduced: false }])
   expect((await risk.GetAnswersByJobId('9')).map(({ isRiskReduced }) => isRiskReduced)).toEqual([null, 'false'])
   await risk.DeleteRiskAssessmentAnswersByJobId('9')

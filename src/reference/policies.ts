@@ -5,7 +5,7 @@ import {
 } from '@/database/dating'
 import { failure, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all, orNull } from '@/database/query'
+import { allDecoded, orNull } from '@/database/query'
 import { asSent, DeleteAllFromCacheTable_ForTableName, deleteRows, id, rowsOf, storeRows, wordsOr } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import {
@@ -112,7 +112,7 @@ const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as
 
 /** Those linked to the fleet, or null. */
 export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries = database) =>
-  orNull(await all(
+  orNull(await allDecoded(
     on.selectFrom('cache_policydetails')
       .innerJoin('cache_policyfleetlinks', 'cache_policyfleetlinks.policyId', 'cache_policydetails.PolicyId')
       .where('cache_policyfleetlinks.fleetId', '=', wholeNumber(fleetId))
@@ -121,5 +121,5 @@ export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries 
 
 /** Those of every fleet of the company. */
 export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id, on: Queries = database) =>
-  all(on.selectFrom('cache_policydetails').select(shown).where('FleetId', '=', 0).where('CompanyId', '=', wholeNumber(companyId)),
+  allDecoded(on.selectFrom('cache_policydetails').select(shown).where('FleetId', '=', 0).where('CompanyId', '=', wholeNumber(companyId)),
     failure('GetCompanyPolicies_ByFleetCompanyId', 'Failed to retrieve policy details', 205))

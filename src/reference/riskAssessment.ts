@@ -1,6 +1,6 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
-import { all, one, run } from '@/database/query'
+import { allDecoded, one, run } from '@/database/query'
 import { id, wholeWriter, words, wordsOr } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import { GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions } from '@/server/pulls'
@@ -48,12 +48,12 @@ export async function RiskAssessmentQuestionsExist(jobTypeId: number, on: Querie
 }
 
 export const GetParentRiskAssessmentQuestionsByTypeAndJobType = (type: 1 | 2, jobTypeId: number, on: Queries = database) =>
-  all(questionsOf(jobTypeId, on).where('question.type', '=', type).where('question.parentQuestionId', 'is', null)
+  allDecoded(questionsOf(jobTypeId, on).where('question.type', '=', type).where('question.parentQuestionId', 'is', null)
     .select(['question.questionId', 'questionContent', 'isMandatory', 'isYesValid', 'isNoValid']).distinct(),
   failure('GetParentRiskAssessmentQuestionsByType', 'Failed to get risk assessment questions', 201))
 
 const childrenOf = (parents: readonly (number | null)[], on: Queries) =>
-  all(on.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
+  allDecoded(on.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
     failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions', 201))
 
 export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number, on: Queries = database) => childrenOf([questionId], on)
@@ -99,7 +99,7 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
   }, on)
 
 export const GetAnswersByJobId = (jobId: string, on: Queries = database) =>
-  all(on.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
+  allDecoded(on.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
     failure('GetAnswersByJob', 'Failed to get risk assessment answers', 201))
 
 export const DeleteRiskAssessmentAnswersByJobId = (jobId: string, on: Queries = database) =>

@@ -1,7 +1,7 @@
 import { database, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { timedFailure } from '@/database/log'
-import { all, one, orNull } from '@/database/query'
+import { allDecoded, oneDecoded, orNull } from '@/database/query'
 import { id, wholeWriter, words } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import type { StatusReason, VehicleType } from '@/server/records'
@@ -34,7 +34,7 @@ export const StoreStatusUpdateReasons = wholeWriter({
 
 /** The reasons offered with a fitter status, or null. */
 const reasonReader = (statusTypeId: number, location: string, told: string) => async (on: Queries = database) =>
-  orNull(await all(on.selectFrom('cache_statusupdatereasons').selectAll().where('statusTypeId', '=', statusTypeId),
+  orNull(await allDecoded(on.selectFrom('cache_statusupdatereasons').selectAll().where('statusTypeId', '=', statusTypeId),
     timedFailure(location, `Failed to get status update reasons for ${told}`)))
 
 export const GetStatusUpdateReasons_Eta = reasonReader(JobStatus.EtaToSite, 'GetStatusUpdateReasons_Eta', 'ETA status update')
@@ -44,11 +44,11 @@ export const GetStatusUpdateReasons_EstCompletion =
   reasonReader(JobStatus.EstimatedCompletion, 'GetStatusUpdateReasons_EstCompletion', 'Estimated Completion status update')
 
 export const GetAllVehicleTypes = (on: Queries = database) =>
-  all(on.selectFrom('cache_vehicletypes').selectAll(), timedFailure('GetAllVehicleTypes', 'Failed to get vehicle types'))
+  allDecoded(on.selectFrom('cache_vehicletypes').selectAll(), timedFailure('GetAllVehicleTypes', 'Failed to get vehicle types'))
 
 /** The field rules of the job's vehicle type; null where the company uses none or the type is unknown. */
 export async function GetFullVehicleTypeSettings(vehicleType: { vehicleTypeId: Id } | null, vehicleTypesEnabled: boolean, on: Queries = database) {
   if (!vehicleTypesEnabled || !vehicleType) return null
   const type = on.selectFrom('cache_vehicletypes').selectAll().where('vehicleTypeId', '=', wholeNumber(vehicleType.vehicleTypeId))
-  return one(type, timedFailure('GetFullVehicleTypeSettings', 'Failed to get vehicle type'))
+  return oneDecoded(type, timedFailure('GetFullVehicleTypeSettings', 'Failed to get vehicle type'))
 }

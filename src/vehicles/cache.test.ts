@@ -151,9 +151,10 @@ test('a vehicle made here is stored whole, and found', async () => {
   await cache.AddNewVehicleToDatabase({ ...made, make: 'Old', locationId: 4 })
   await cache.AddNewVehicleToDatabase(made)
   expect(await cache.GetVehicleDetailsById('T1')).toEqual({
-    id: 'T1', vrm: 'O%27N', make: '', fleetid: 100, companyid: null, companyname: null, fleetnumber: '', mileage: null, istrailer: 'true',
+    id: 'T1', vrm: "O'N", make: '', fleetid: 100, companyid: null, companyname: null, fleetnumber: '', mileage: null, istrailer: 'true',
     osvaxleconfig: null, active: null, locationid: null, lastinspected: 'NULL',
   })
+  expect(await rows('select vrm from cache_vehicledata')).toEqual([['O%27N']])
   expect(await cache.GetVehicleDetailsById(9)).toBeNull()
   expect(await rows('select description, iserror, errorcode from log')).toEqual([['Failed to find single vehicle record.', 'false', 0]])
 })

@@ -7,7 +7,7 @@ import { CreateIndex_VehicleVRM } from '@/database/indexes'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, Reported, reported, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all, one } from '@/database/query'
+import { all, allDecoded, oneDecoded } from '@/database/query'
 import { id, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
@@ -130,9 +130,10 @@ export async function AddNewVehicleToDatabase(vehicle: NewVehicle, on: Queries =
   await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failed, on)
 }
 
+/** Decoded: its texts equal the server's own, and are encoded again where they are stored. */
 export async function GetVehicleDetailsById(vehicleId: string | number, on: Queries = database): Promise<TabletVehicleRecord | null> {
   const location = 'GetVehicleDetailsById'
-  const vehicle = await one(on.selectFrom('cache_vehicledata').selectAll().where('id', '=', String(vehicleId)),
+  const vehicle = await oneDecoded(on.selectFrom('cache_vehicledata').selectAll().where('id', '=', String(vehicleId)),
     failure(location, 'Failed to find tablet vehicle data', 205))
   if (!vehicle) {
     await logInfo({
@@ -144,5 +145,5 @@ export async function GetVehicleDetailsById(vehicleId: string | number, on: Quer
 }
 
 export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
-  all(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
+  allDecoded(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
     timedFailure('GetVehiclesByLocationId', 'Failed to get vehicles'))

@@ -2,7 +2,7 @@ import { session } from '@/device/stores'
 import type { Flag } from '@/database/schema/columns'
 import type { VehicleAxle } from './axleConfig'
 
-/** What the screens of one job share of its vehicle. The texts are as stored. */
+/** What the screens of one job share of its vehicle. Its texts are decoded: what is stored of them is encoded again. */
 export interface CurrentVehicle {
   /** The server's id, or the temporary one. */
   vehicleId: string
