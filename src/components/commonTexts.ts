@@ -1,5 +1,8 @@
 /** Words that many screens use. */
 export const commonTexts = {
   section: 'common',
-  english: { back: 'Back', home: 'Home', yes: 'Yes', no: 'No', cancel: 'Cancel' },
+  english: {
+    back: 'Back', home: 'Home', yes: 'Yes', no: 'No', cancel: 'Cancel',
+    uploadinprogress: 'Upload in progress...', uploadingitem: 'Uploading item',
+  },
 }

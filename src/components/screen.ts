@@ -4,6 +4,7 @@ import { openPage, type ScreenName } from '@/device/page'
 import { alert as tell, ask, leavePrompt } from '@/device/prompts'
 import { session, type SessionKey } from '@/device/stores'
 import { WaitForDatabaseUpdateToFinish } from '@/upload/databaseUpdate'
+import { screenIsOpen, screenOpens, StartBackgroundUploadTimer } from '@/upload/timer'
 import { isOver, logFault, provideActions, ScreenLeft, type Actions } from './actions'
 import { commonTexts } from './commonTexts'
 import { UpdateLanguage, useTexts } from './texts'
@@ -23,6 +24,8 @@ export interface Screen extends Actions {
   readonly isLeft: () => boolean
   /** Runs until the screen is left; a run that takes longer is not overtaken by the next. */
   readonly every: (milliseconds: number, work: () => Promise<unknown>) => void
+  /** Has uploads run while the screen is shown; `after` follows each run. Some screens count as another. */
+  readonly startUploads: (after?: () => Promise<void>, countsAs?: string) => Promise<void>
   /** Leaves once everything typed is saved. */
   readonly relocate: (to: ScreenName) => Promise<void>
   readonly alert: (text: string, icon?: string) => Promise<void>
@@ -72,6 +75,7 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
 
     async begin() {
       stopTimers()
+      screenOpens()
       state.value = 'starting'
       // Back may have been pressed meanwhile.
       const show = (outcome: 'shown' | 'failed') => {
@@ -89,6 +93,8 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
         if (left || isOver(error)) return
         screen.failure.value = error
         show('failed')
+      } finally {
+        if (!left) screenIsOpen()
       }
     },
 
@@ -108,6 +114,8 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
       }
       timers.push(setInterval(() => void tick(), milliseconds))
     },
+
+    startUploads: (after, countsAs = name) => StartBackgroundUploadTimer(screen.every, countsAs, after),
 
     async relocate(to) {
       here()

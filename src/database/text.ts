@@ -18,3 +18,6 @@ export function wholeNumber(value: Id): number | null {
   const read = parseInt(String(value), 10)
   return Number.isNaN(read) ? null : read
 }
+
+/** What was made on the device has a temporary id, which can begin with digits too. */
+export const isServerId = (id: Id): boolean => /^\d+$/.test(String(id)) && Number(id) > 0

@@ -13,7 +13,7 @@ export type SessionKey =
 
 export const deviceKeys = [
   'app_version', 'changes', 'connectionstring', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType', 'deviceidentifier', 'displayMode',
-  'QAVersion', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'userid', 'vehicleCheckStart',
+  'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'userid', 'vehicleCheckStart',
   // The van in the warehouse
   'currentVehicleContainer', 'currentVehicleReg', 'currentWmsVehicleId', 'depotId', 'employeeRef', 'wmsCurrentTransactionCount',
 ] as const

@@ -26,6 +26,10 @@ export const AddQueueItem = ({ type, createdDate = Date.now(), jobId, vehicleId 
     await UpdateTabletSyncedStatus(false, tx)
   }, on)
 
+export const RemoveQueueItem = (queueItemId: number, on: Queries = database) =>
+  run(on.deleteFrom('uploadqueue').where('id', '=', queueItemId),
+    failure('RemoveQueueItem', 'Failed to remove queue item', 204, 'backgroundupload'))
+
 /** The next upload takes what was held too. */
 export const UploadQueue_ReleaseAllItems = (on: Queries = database) =>
   transaction(async tx => {

@@ -1,0 +1,29 @@
+import type { TableName } from '@/database/schema/schema'
+import { keep, type Outcome, type QueuedItem } from './outcome'
+import type { QueueItemType } from './queue'
+
+export interface ItemType {
+  /** Where its details stand. Where the row is gone, or belongs to another job, there is nothing to send. */
+  details?: TableName & `queue_${string}`
+  /** It waits until the server knows its job. */
+  namesJob?: true
+  handle: (item: QueuedItem) => Promise<Outcome>
+  /** What the log is told when the handler fails by a fault of its own. */
+  failed: string
+}
+
+const later = async () => keep
+
+export const itemTypes: Record<QueueItemType, ItemType> = {
+  PendingNewJob: { handle: later, failed: 'Failed to process new job' },
+  status: { details: 'queue_statusupdates', namesJob: true, handle: later, failed: 'Failed to begin processing status update' },
+  pause: { details: 'queue_jobs', namesJob: true, handle: later, failed: 'Failed to begin processing paused job upload' },
+  complete: { details: 'queue_jobs', namesJob: true, handle: later, failed: 'Failed to begin processing completed job upload' },
+  cancel: { details: 'queue_cancellations', namesJob: true, handle: later, failed: 'Failed to begin processing job cancellation' },
+  axleconfig: { details: 'queue_axleconfigs', handle: later, failed: 'Failed to begin processing axle config upload' },
+  fitterStatus: { namesJob: true, handle: later, failed: 'Failed to process fitter status update' },
+  /** Stay until movements are replayed to the warehouse. */
+  LiveStockTransaction: { handle: later, failed: 'Failed to process livestock transaction' },
+  riskAssessmentAnswers: { namesJob: true, handle: later, failed: 'Failed to process Risk Assessment Answers' },
+  SetInspectionAuditId: { namesJob: true, handle: later, failed: 'Failed to process new audit parent id for inspection job' },
+}

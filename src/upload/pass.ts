@@ -1,0 +1,107 @@
+import { sql } from 'kysely'
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { failure, reported, timedFault } from '@/database/log'
+import { all, one, raw, run } from '@/database/query'
+import { isServerId } from '@/database/text'
+import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
+import { CheckIfJobExists, GetJobByBatchNumber } from '@/jobs/lookups'
+import { CheckConnectionToServer } from '@/server/connection'
+import { SignedOut } from '@/server/failures'
+import { duringDatabaseUpdate } from './databaseUpdate'
+import { itemTypes } from './itemTypes'
+import { keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { uploading } from './progress'
+import { RemoveQueueItem, type QueueItemType } from './queue'
+
+const file = 'backgroundupload'
+
+type Item = QueuedItem & { type: QueueItemType }
+
+/** In the order in which the fitter made them; `ids` are those that a pass has left. */
+const readItems = (ids: readonly number[] | null, heldToo: readonly number[] = []) =>
+  all(raw<Item>(sql`select id, jobid, vehicleid, itemid, type from uploadqueue
+    where (holdinqueue = 'false' or id in (select value from json_each(${JSON.stringify(heldToo)})))
+      and (${ids === null} or id in (select value from json_each(${JSON.stringify(ids)})))
+    order by id in (select value from json_each(${JSON.stringify(heldToo)})), createddate, id`, database),
+  failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file))
+
+/** So that the fitter can complete it again. */
+export const SetJobStatusToPaused_ForJobId = (jobId: string, on: Queries = database) =>
+  run(on.updateTable('jobs').set({ paused: 'true', status: JobStatus.Paused }).where('id', '=', jobId),
+    failure('PushJob/FailedToPushJobHandler/SetJobStatusToPaused_ForJobId', 'Failed to set job status to paused', 202, file))
+
+/** Whether the item's details are gone, or belong to another job. */
+async function CheckUploadQueueForDiscrepancy(item: Item): Promise<boolean> {
+  const { details, namesJob } = itemTypes[item.type]
+  if (!details) return false
+  const hasOwner = namesJob && details !== 'queue_cancellations'
+  const owner = hasOwner ? sql.ref('jobid') : sql`null`
+  const row = await one(raw<{ jobid: string | null }>(sql`select ${owner} as jobid from ${sql.table(details)} where id = ${item.itemid}`, database),
+    failure('CheckUploadQueueForDiscrepancy', `Failed to find ${details} record`, 203, file))
+  if (!row) return true
+  if (!hasOwner) return false
+  if (String(row.jobid) !== String(item.jobid)) return true
+  if (details !== 'queue_jobs' || (await CheckIfJobExists(item.jobid!))) return false
+  // The job can have had its server id since: what still has the temporary one follows.
+  const renamed = (await GetJobByBatchNumber(item.jobid!)).find(({ id }) => isServerId(id))
+  if (!renamed) return true
+  await duringDatabaseUpdate(() => UpdateJobWithNewJobId_All(renamed.id!, item.jobid!))
+  item.jobid = renamed.id
+  return false
+}
+
+/** Completed jobs that are held get another attempt with each pass that sends a completed job. */
+const GetHeldCompleteJobs = async () =>
+  (await all(database.selectFrom('uploadqueue').select('id').where('type', '=', 'complete').where('holdinqueue', '=', 'true').orderBy('id'),
+    failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file))).map(({ id }) => id!)
+
+async function offer(item: Item): Promise<Outcome> {
+  if (await CheckUploadQueueForDiscrepancy(item)) {
+    return remove(async tx => {
+      if (item.type === 'complete') await SetJobStatusToPaused_ForJobId(item.jobid!, tx)
+    })
+  }
+  // A job that the server does not know can't be named to it.
+  if (itemTypes[item.type].namesJob && !isServerId(item.jobid)) return keep
+  return itemTypes[item.type].handle(item)
+}
+
+async function settle({ removed, follows }: Outcome, item: Item) {
+  if (!removed && !follows) return
+  await duringDatabaseUpdate(() => transaction(async tx => {
+    await follows?.(tx)
+    if (removed) await RemoveQueueItem(item.id, tx)
+  }))
+}
+
+/**
+ * Offers what is not held to the server, the oldest first and one at a time. `goesOn` is asked before each: the item in hand
+ * is always finished.
+ */
+export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
+  let waiting = (await readItems(null)).map(({ id }) => id)
+  let held: number[] | null = null
+  for (let handled = 0; waiting.length && (await goesOn()); handled++) {
+    if ((await CheckConnectionToServer()).quality !== 'ok') return
+    // Ids, holds and the items themselves may have changed with those before.
+    const [item, ...rest] = await readItems(waiting, held ?? [])
+    if (!item) return
+    Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
+    waiting = rest.map(({ id }) => id)
+    if (item.type === 'complete' && !held) {
+      held = await GetHeldCompleteJobs()
+      waiting.push(...held)
+    }
+    try {
+      const outcome = await offer(item)
+      await settle(outcome, item)
+      uploading.done++
+      if (outcome.endsPass) return
+    } catch (error) {
+      if (error instanceof SignedOut) throw error
+      // It stays, and the others have their turn.
+      reported(error, { file, location: 'ProcessQueueItem', description: itemTypes[item.type].failed, code: 100, details: timedFault })
+    }
+  }
+}

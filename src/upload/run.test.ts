@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { asked, control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { device } from '@/device/stores'
+import { UpdateTabletSetting } from '@/database/settings'
+import { itemTypes } from './itemTypes'
+import { keep, remove } from './outcome'
+import { duringUpload, UploadCachedData } from './run'
+import { CheckIfAutoUploadAllowed, PauseUploadTimer, ResumeUploadTimer, screenIsOpen, screenOpens, StartBackgroundUploadTimer } from './timer'
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  useBackOffice()
+})
+
+const calls = async () => (await asked()).map(({ path }) => path.split('/').at(-1))
+const synced = async () => (await rows(`select value from tabletdetails where id = 'syncstatus_synced'`))[0]?.[0]
+const queueStatus = () => rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
+const run = () => UploadCachedData(async () => true)
+
+test('a run with nothing to send asks only for a sign of life', async () => {
+  expect(await run()).toBe(false)
+  expect(await calls()).toEqual(['SignalHeartbeat'])
+})
+
+test('a run that empties the queue tells so; one that does not leaves the device unsynced', async () => {
+  const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValueOnce(keep).mockResolvedValue(remove())
+  await queueStatus()
+  expect([await run(), await synced()]).toEqual([false, 'false'])
+  expect(await calls()).not.toContain('UpdateTabletQueueEndDate')
+  expect([await run(), await synced()]).toEqual([true, 'true'])
+  expect((await calls()).at(-1)).toBe('UpdateTabletQueueEndDate')
+  expect(handle).toHaveBeenCalledTimes(2)
+})
+
+test('held items go once the server releases them', async () => {
+  vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
+  await queueStatus()
+  await rows(`update uploadqueue set holdinqueue = 'true'`)
+  await control('answers', { path: '/TabletAPI/QueueUnlockStatus', body: false, times: 1 })
+  expect(await run()).toBe(false)
+  await control('answers', { path: '/TabletAPI/QueueUnlockStatus', body: true })
+  expect(await run()).toBe(true)
+})
+
+test('runs never overlap, whoever starts them', async () => {
+  const ran: string[] = []
+  const work = (name: string) => async () => {
+    ran.push(`${name} begins`)
+    await new Promise(passed => setTimeout(passed, 5))
+    ran.push(`${name} ends`)
+  }
+  await Promise.all([duringUpload(work('one')), duringUpload(work('two')), duringUpload(work('three'))])
+  expect(ran).toEqual(['one', 'two', 'three'].flatMap(name => [`${name} begins`, `${name} ends`]))
+})
+
+test.each([['job-main', false], ['jobstodo', true]])('on %s uploads run by a setting: %s', async (screen, always) => {
+  expect(await CheckIfAutoUploadAllowed(screen)).toBe(true)
+  await UpdateTabletSetting('allowuploadwhilejobinprogress', false)
+  expect(await CheckIfAutoUploadAllowed(screen)).toBe(always)
+})
+
+/** A screen with a clock that the test turns. */
+async function openScreen(after?: () => Promise<void>) {
+  let tick = async (): Promise<unknown> => null
+  screenOpens()
+  await StartBackgroundUploadTimer((_, work) => (tick = work), 'home', after)
+  screenIsOpen()
+  await vi.waitFor(async () => expect(await calls()).toContain('SignalHeartbeat'))
+  return async (ticks: number) => {
+    for (let left = ticks; left; left--) await tick()
+  }
+}
+
+test('a run starts with the eighth tick; a pause keeps the countdown', async () => {
+  const after = vi.fn(async () => {})
+  const turn = await openScreen(after)
+  await turn(5)
+  PauseUploadTimer()
+  await turn(20)
+  ResumeUploadTimer()
+  await turn(2)
+  await duringUpload(async () => {})
+  expect(after).not.toHaveBeenCalled()
+  await turn(1)
+  await duringUpload(async () => {})
+  expect(after).toHaveBeenCalledTimes(1)
+})
+
+test('the default torque wrench number is forgotten after 12 hours, also during a pause', async () => {
+  const turn = await openScreen()
+  device.set('setting_torquewrenchnumber', 'W7')
+  device.set('setting_torquewrenchnumber_timestamp', String(Date.now() - 12 * 3_600_000 + 60_000))
+  PauseUploadTimer()
+  await turn(1)
+  expect(device.get('setting_torquewrenchnumber')).toBe('W7')
+  device.set('setting_torquewrenchnumber_timestamp', String(Date.now() - 12 * 3_600_000))
+  await turn(1)
+  expect([device.get('setting_torquewrenchnumber'), device.get('setting_torquewrenchnumber_timestamp')]).toEqual([null, null])
+})
+
+test.each([
+  ['goes on under the next screen', true, 2],
+  ['ends after the item in hand where the next screen has no timer', false, 1],
+])('a run whose screen is left %s', async (_, hasTimer, handled) => {
+  let sent = () => {}
+  const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
+    .mockImplementationOnce(() => new Promise(done => (sent = () => done(remove()))))
+  await queueStatus()
+  await queueStatus()
+  const turn = await openScreen()
+  await turn(8)
+  await vi.waitFor(() => expect(handle).toHaveBeenCalled())
+  screenOpens()
+  sent()
+  await new Promise(passed => setTimeout(passed, 120))
+  expect(handle).toHaveBeenCalledTimes(1)
+  if (hasTimer) await StartBackgroundUploadTimer(() => {}, 'jobstodo')
+  screenIsOpen()
+  await duringUpload(async () => {})
+  expect(handle).toHaveBeenCalledTimes(handled)
+})

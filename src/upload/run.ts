@@ -1,0 +1,71 @@
+import { JobStatus } from '@/database/kinds'
+import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database/settings'
+import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue, GetCountOfUnsyncedJobs } from '@/jobs/counts'
+import { SignalKorvel } from '@/server/account'
+import { CheckConnectionToServer } from '@/server/connection'
+import { SignedOut } from '@/server/failures'
+import { AlertKorvel_QueueUploadEnd, AlertKorvel_QueueUploadStart, CheckForRemoteUploadQueueRelease } from '@/server/notices'
+import { ProcessUploadQueue } from './pass'
+import { uploading } from './progress'
+import { UploadQueue_ReleaseAllItems } from './queue'
+import { GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
+
+/** The run does without the answer, but not without the session. */
+export async function inPassing(call: Promise<unknown>): Promise<unknown> {
+  try {
+    return await call
+  } catch (error) {
+    if (error instanceof SignedOut) throw error
+    return null
+  }
+}
+
+async function RemoteReleaseHeldItemsCheck() {
+  if ((await inPassing(CheckForRemoteUploadQueueRelease())) === true) await UploadQueue_ReleaseAllItems()
+}
+
+async function recordSynced(synced: boolean) {
+  await UpdateTabletSyncedStatus(synced)
+  await UpdateTabletLastSyncedDate(Date.now())
+  return synced
+}
+
+async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
+  await inPassing(SignalKorvel())
+  await MissingUploadQueueJobHandler(await GetJobIdsByStatus(JobStatus.Completed))
+  if (!(await GetCountOfAllItemsAwaitingUpload())) return false
+  uploading.shows = true
+  if ((await CheckConnectionToServer()).quality !== 'ok') return false
+  await inPassing(AlertKorvel_QueueUploadStart())
+  await RemoteReleaseHeldItemsCheck()
+  await ProcessUploadQueue(goesOn)
+  const left = (await GetCountOfItemsInUploadQueue()) + (await GetCountOfUnsyncedJobs())
+  if (await recordSynced(left === 0)) await inPassing(AlertKorvel_QueueUploadEnd())
+  return left === 0
+}
+
+/**
+ * One run: resolves to whether nothing is left to send. What fails is in the log, and is tried again in the next. Runs only
+ * inside `duringUpload`.
+ */
+export async function UploadCachedData(goesOn: () => Promise<boolean>): Promise<boolean> {
+  try {
+    return await sendAll(goesOn)
+  } catch {
+    return false
+  } finally {
+    Object.assign(uploading, { shows: false, item: 0, items: 0 })
+  }
+}
+
+let running: Promise<unknown> | null = null
+
+export const uploadInProgress = () => running !== null
+
+/** One at a time in the whole app: waits for a run that is under way, and keeps others from starting. */
+export async function duringUpload<T>(work: () => Promise<T>): Promise<T> {
+  while (running) await running
+  const result = work()
+  running = result.catch(() => {}).finally(() => (running = null))
+  return result
+}

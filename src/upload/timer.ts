@@ -1,0 +1,87 @@
+import { device } from '@/device/stores'
+import { GetTabletSetting } from '@/database/settings'
+import { SignalKorvel } from '@/server/account'
+import { duringUpload, inPassing, UploadCachedData, uploadInProgress } from './run'
+
+const UPLOAD_TIMERTICK = 1000
+const NEWUPLOAD_SIGNALTIMER = 8000
+const torqueWrenchLifetime = 12 * 60 * 60 * 1000
+
+/** Where uploads may disturb the work, a setting keeps them away. */
+const jobScreens: readonly string[] = [
+  'job-main', 'job-photos', 'job-signatures', 'reassignpositions', 'quickinspect', 'wheelposition', 'supplyonly', 'schema',
+]
+
+export const CheckIfAutoUploadAllowed = async (screen: string): Promise<boolean> =>
+  !jobScreens.includes(screen) || (await GetTabletSetting('allowuploadwhilejobinprogress')) === 'true'
+
+/** Whether runs go on under the open screen; null while that is not known yet. */
+let allowed: boolean | null = false
+let starting = false
+let countdown = NEWUPLOAD_SIGNALTIMER
+let paused = false
+let afterRun = async () => {}
+
+/** A run that a former screen has started waits after the item in hand until the new screen has said whether it has a timer. */
+export function screenOpens() {
+  allowed = null
+  starting = false
+  afterRun = async () => {}
+}
+export function screenIsOpen() {
+  if (!starting) allowed = false
+}
+
+async function goesOn(): Promise<boolean> {
+  while (allowed === null) await new Promise(again => setTimeout(again, 50))
+  return allowed
+}
+
+export const PauseUploadTimer = () => void (paused = true)
+export const ResumeUploadTimer = () => void (paused = false)
+
+function forgetTorqueWrenchNumber() {
+  const entered = device.get('setting_torquewrenchnumber_timestamp')
+  if (entered === null || Date.now() < Number(entered) + torqueWrenchLifetime) return
+  device.remove('setting_torquewrenchnumber')
+  device.remove('setting_torquewrenchnumber_timestamp')
+}
+
+async function tick() {
+  forgetTorqueWrenchNumber()
+  if (uploadInProgress() || paused) return
+  countdown -= UPLOAD_TIMERTICK
+  if (countdown > 0) return
+  countdown = NEWUPLOAD_SIGNALTIMER
+  void duringUpload(async () => {
+    await UploadCachedData(goesOn)
+    await afterRun()
+  }).catch(() => {})
+}
+
+type Every = (milliseconds: number, work: () => Promise<unknown>) => void
+
+async function startTimer(every: Every, screen: string) {
+  const mayRun = await CheckIfAutoUploadAllowed(screen)
+  allowed = mayRun
+  if (!mayRun) return
+  await inPassing(SignalKorvel())
+  every(UPLOAD_TIMERTICK, tick)
+}
+
+/**
+ * Has uploads run under the screen until it is left. Resolves as soon as it is known whether they are wanted at all; the
+ * rest of the start goes on by itself.
+ */
+export async function StartBackgroundUploadTimer(every: Every, screen: string, after = async () => {}) {
+  starting = true
+  paused = false
+  countdown = NEWUPLOAD_SIGNALTIMER
+  afterRun = after
+  const wanted = (await GetTabletSetting('backgroundupload').catch(() => null)) === 'true'
+  if (!wanted) {
+    allowed = false
+    return
+  }
+  void startTimer(every, screen).catch(() => (allowed = false))
+}
