@@ -71,6 +71,14 @@ test('a vehicle that a job lacks is made once, with the wheels worked at', () =>
   expect(ask(details, { jobId: 50_001 })).toMatchObject({ vehicleId: made.vehicleId, vehicleVRM: 'NEW 1' })
 })
 
+test('a vehicle made on a device is known from then on', () => {
+  const ask = company()
+  const vehicleId = ask('/TabletAPI/CreateVehicle', { vrm: "O'N 1", fleetId: 101, fleetNumber: 'F-7', isTrailer: true, make: 'Strand' })
+  expect(ask('/KorvelAPI/GetVehicleDetails', { vehicleId })).toMatchObject({ vrm: "O'N 1", fleetId: 101, companyId: 4, fleetNumber: 'F-7', isTrailer: true, make: 'Strand', axles: [] })
+  ask('/TabletAPI/ChangeJobVehicle', { jobId: 50_001, vehicleId })
+  expect(ask(details, { jobId: 50_001 })).toMatchObject({ vehicleId, vehicleVRM: "O'N 1" })
+})
+
 test('a job made on a device has nothing of another', () => {
   const ask = company()
   const { KorvelUniqueJobId: jobId } = ask('/TabletAPI/InitiateTabletJob', { jobTypeId: 2, fleetId: 100, vehicleId: 10_000, jobCompositeId: 'D_1' }) as { KorvelUniqueJobId: number }

@@ -89,15 +89,22 @@ export class Company {
   /** Finds or makes the vehicle that a completed job lacks. */
   repairJob({ query }: Asked) {
     const { jobId, vrmOrFleetNumber, fleetId, workpositions = '' } = query
-    const vehicle = this.named(vrmOrFleetNumber, fleetId) ?? this.makeVehicle(vrmOrFleetNumber ?? '', Number(fleetId), layoutWith(workpositions))
+    const vehicle = this.named(vrmOrFleetNumber, fleetId) ??
+      this.makeVehicle(vrmOrFleetNumber ?? '', Number(fleetId), { OsvAxleConfig: layoutWith(workpositions) })
     this.changeVehicle(jobId, vehicle.VehicleId)
     return vehicleRecord(vehicle)
   }
 
-  private makeVehicle(RegistrationNumber: string, FleetId: number, OsvAxleConfig: string): SampleVehicle {
+  /** As the fitter has entered it: nobody knows its axles yet. */
+  createVehicle({ query }: Asked) {
+    const { vrm = '', fleetId, fleetNumber = '', isTrailer, make = '' } = query
+    return this.makeVehicle(vrm, Number(fleetId), { FleetNumber: fleetNumber, Make: make, IsTrailer: isTrailer === 'true' }).VehicleId
+  }
+
+  private makeVehicle(RegistrationNumber: string, FleetId: number, known: Partial<SampleVehicle>): SampleVehicle {
     const vehicle = {
       VehicleId: this.vehicles.at(-1)!.VehicleId + 1, RegistrationNumber, Make: '', FleetId, ...ownerOf(FleetId),
-      FleetNumber: null, IsTrailer: false, OsvAxleConfig, LocationId: null, LastInspectedDate: null,
+      FleetNumber: null, IsTrailer: false, OsvAxleConfig: null, LocationId: null, LastInspectedDate: null, ...known,
     }
     this.vehicles.push(vehicle)
     return vehicle

@@ -7,6 +7,7 @@ import { AuthenticateLogin, LogOutKorvelUser, PasswordRefused, UpdateUserPasword
 import { GetAllFleetAudits, GetAllFleetAuditsToDo, GetKorvelPausedFleetAuditJobs, InitiateTabletFleetAudit } from './audits'
 import { CallFailed } from './failures'
 import { CheckJobAllocation, GetNumberOfJobsOnHold, InitiateTabletJob, LoadJobPhotos_ForJobId, LoadJobsOnHold, LoadJobsToDo, type NewJob } from './jobs'
+import { SendNewVehicleDetails } from './newVehicles'
 import * as pulls from './pulls'
 import { BatchStatusUpdate_RecievedByTablet, PushStatusUpdate } from './statusUpdates'
 import { CacheChunkDataPull_Vehicles, CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck, FixVehicleOnKorvel } from './vehicles'
@@ -157,4 +158,21 @@ test('a vehicle is looked up by its decoded names, then by its id; a repair send
   expect((await asked())[0]!.query.vehicleVrmOrFleetNumber).toBe("O'N 1")
   const fixed = await FixVehicleOnKorvel(50_001, 'O%27N 1', 100, 'A1,A2,B1')
   expect([fixed.vrm, fixed.axles.length]).toEqual(['O%27N 1', 2])
+})
+
+test('a new vehicle goes to the server in plain words, and is known by the id that comes back', async () => {
+  session.set('currentPage', 'changevehicle')
+  const vehicle = { vrm: 'O%27N 1', fleetId: 100, fleetNumber: '', isTrailer: true, make: ' Strand' }
+  expect(await SendNewVehicleDetails(vehicle)).toBe(10_200)
+  expect((await asked()).at(-1)).toMatchObject({ method: 'GET', query: { vrm: "O'N 1", fleetId: '100', fleetNumber: '', isTrailer: 'true', make: ' Strand' } })
+  await answers('/TabletAPI/CreateVehicle', '', '12', 'none', 0)
+  expect([await SendNewVehicleDetails(vehicle), await SendNewVehicleDetails(vehicle), await SendNewVehicleDetails(vehicle)]).toEqual([0, 12, 0])
+  await control('answers', { path: '/TabletAPI/CreateVehicle', status: 500 })
+  await rows('delete from log')
+  await expect(SendNewVehicleDetails(vehicle)).rejects.toThrow(CallFailed)
+  expect((await log()).map(([description, ...told]) => [String(description).replace(/Ping: .*/, ''), ...told])).toEqual([
+    ['Creating new vehicle. Current page: changevehicle| Connection Quality: ok| ', 0, 'false'],
+    ['Vehicle Creation Failed. Current page: changevehicle', 0, 'false'],
+    ['error', 500, 'true'],
+  ])
 })

@@ -97,7 +97,8 @@ export async function send<T>(call: Call): Promise<T> {
   const [address, init] = requestOf(call)
   const { signal, heard, end } = watch(call)
   try {
-    const response = await fetch(address, { ...init, signal })
+    // Some of the GETs change something, and what was kept of an earlier answer says nothing of now.
+    const response = await fetch(address, { ...init, cache: 'no-store', signal })
     // An answer that breaks off is none.
     failure.responseText = await textOfAnswer(response, heard)
     Object.assign(failure, { status: response.status, statusText: response.statusText })

@@ -3,15 +3,7 @@ import { failure } from '@/database/log'
 import { forgetId } from '@/database/presentIds'
 import { all, run } from '@/database/query'
 import { flagOf } from '@/database/text'
-
-/** The texts are as stored. */
-interface NewVehicle {
-  vrm: string | null
-  fleetId: number | null
-  fleetNumber: string | null
-  isTrailer: boolean
-  make: string | null
-}
+import type { NewVehicle } from '@/server/newVehicles'
 
 const failed = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, 'backgroundupload')
 
