@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { UpdateTabletSetting } from '@/database/settings'
+import { axleTexts } from './axleTexts'
 import { shellTexts } from './shellTexts'
 import { parseLanguageFile, UpdateLanguage, useTexts, type ScreenTexts } from './texts'
 
@@ -17,7 +18,7 @@ beforeEach(async () => {
 })
 
 const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/*/texts.ts', { eager: true })
-const asked = [shellTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
+const asked = [shellTexts, axleTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
 
 test.each(languages)('%s has every text that a screen asks for', language => {
   const sections = parseLanguageFile(fileOf(language))
