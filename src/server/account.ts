@@ -18,7 +18,7 @@ export const LogOutKorvelUser = endpoint<unknown, [token: string]>('/TabletAPI/K
   fields: token => ({ token }),
 })
 
-export const LoadUserDetails = endpoint<{ FirstName: string; LastName: string; CompanyId: number } | null>(
+export const LoadUserDetails = endpoint<{ FirstName: string | null; LastName: string | null; CompanyId: number } | null>(
   '/TabletAPI/GetUserDetails_WithToken',
   ['index', 'LoadUserDetails'],
 )

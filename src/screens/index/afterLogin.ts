@@ -31,7 +31,7 @@ const UpdateLastSignInUserDetailsAndTimestamp = (userId: number, userName: strin
 async function GetUserDetails() {
   const user = await LoadUserDetails()
   if (!user) return
-  session.set('username', `${user.FirstName} ${user.LastName}`)
+  session.set('username', [user.FirstName, user.LastName].filter(Boolean).join(' '))
   session.set('usercompanyid', String(user.CompanyId))
 }
 

@@ -75,6 +75,12 @@ test('a session holds who signed in, and nothing of who did before', async () =>
   expect(await rows(`select value from tabletdetails where id in ('lastlogin_userid', 'lastlogin_username') order by id`)).toEqual([['1'], ['sam.hartley']])
 })
 
+test('a user without a last name goes by the first', async () => {
+  await answers('/TabletAPI/GetUserDetails_WithToken', { FirstName: 'Sam', LastName: null, CompanyId: 3 })
+  await signIn()
+  expect(session.get('username')).toBe('Sam')
+})
+
 test('without the company\'s settings nobody is signed in', async () => {
   await control('answers', { path: '/TabletAPI/GetCompanySettings', status: 500 })
   await expect(signIn()).rejects.toMatchObject({ shown: false })
@@ -88,6 +94,12 @@ test('what waits for upload keeps others out, before the server is asked', async
   expect(await paths()).toEqual([])
   await expect(signIn(" pat o'keefe$& ")).rejects.toMatchObject({ shown: true })
   expect(await paths()).toEqual(['/TabletAPI/KorvelTabletLogin_WithLocking'])
+})
+
+test('work of nobody known keeps nobody out', async () => {
+  await rows(`insert into uploadqueue (holdinqueue) values ('true')`)
+  await signIn()
+  expect(said).toEqual([])
 })
 
 /** What the device holds of the server's data. */

@@ -51,11 +51,11 @@ export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): 
 
 const plain = (name: string) => name.trim().toLowerCase()
 
-/** What waits for upload belongs to the user who signed in last: nobody else may send it. */
+/** What waits for upload belongs to the user who signed in last: nobody else may send it, as long as that one is known. */
 async function keepStrangersOut(username: string, { texts, alert }: SignInScreen) {
   if (!(await GetCountOfAllItemsAwaitingUpload())) return
   const last = decodeText(String((await GetTabletDetailValue_ForDetailName('lastlogin_username')) ?? ''))
-  if (plain(last) === plain(username)) return
+  if (!last || plain(last) === plain(username)) return
   const whose = texts.translation_PendingUpload_Message_Part1.replace('{username}', () => last)
   await alert(`${whose}\n\n${texts.translation_PendingUpload_Message_Part2}`, matCloudUpload)
   throw ended()
