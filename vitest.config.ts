@@ -17,7 +17,7 @@ export default defineConfig({
         },
       },
       {
-        test: { name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: ['e2e/build.ts'], testTimeout: 30_000 },
+        test: { name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: ['e2e/build.ts'], testTimeout: 90_000 },
       },
     ],
   },

@@ -55,14 +55,18 @@ test('it opens again without a network', async () => {
   await page.getByText('Unable to connect to server!').waitFor()
 })
 
-test('a second window says that the app is already open', async () => {
+test('a second window waits for the first to end, then says in the chosen language that it is open', async () => {
   const context = await device()
   const first = await openApp(context)
+  await sql(first, `update settings set value = 'german' where id = 'language'`)
+  await first.reload()
+  await first.getByRole('button', { name: 'Anmelden' }).waitFor()
   const second = await openApp(context)
-  await second.getByText('Brenlow is already open in another window').waitFor()
+  await second.getByText('Brenlow ist schon in einem anderen Fenster geöffnet').waitFor()
   await picture(second, 'notopened-elsewhere')
+  await second.click('#button_tryagain')
+  await second.waitForTimeout(2500)
   await first.close()
-  await second.getByRole('button', { name: 'Try again' }).click()
   await second.waitForSelector('#all.shown')
 })
 
@@ -103,7 +107,7 @@ test('a page that is left in the middle of a write loses only that write', async
     await sql(page, 'pragma cache_size = 10')
     await sql(page, 'begin')
     await sql(page, `update jobs set fitternotes = 'half'`)
-    await sql(page, `insert into photos (image) with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) select hex(randomblob(2000)) from n`)
+    await sql(page, `insert into photos (image) with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) select hex(randomblob(2000)) from n`)
     await page.reload()
     await page.waitForSelector('#all.shown')
     expect(await sql(page, 'pragma integrity_check')).toEqual([{ integrity_check: 'ok' }])

@@ -1,4 +1,5 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
+import { device } from '@/device/stores'
 import { CreateLogEntry, message } from '@/database/log'
 import { GetTabletSetting } from '@/database/settings'
 
@@ -56,15 +57,23 @@ async function read(language: keyof typeof files) {
   }
 }
 
-/** Every screen applies the chosen language at its start and keeps it until it is left. */
-export async function UpdateLanguage() {
-  const chosen = await GetTabletSetting('language')
+async function speak(chosen: string | null) {
   const language = chosen !== null && Object.hasOwn(files, chosen) ? (chosen as keyof typeof files) : null
   if (language === applied) return
   const texts = language && (await read(language))
   translated.value = texts ?? {}
   applied = texts && language
 }
+
+/** Every screen applies the chosen language at its start and keeps it until it is left. */
+export async function UpdateLanguage() {
+  const chosen = (await GetTabletSetting('language')) ?? 'english'
+  if (device.get('CurrentLanguage') !== chosen) device.set('CurrentLanguage', chosen)
+  await speak(chosen)
+}
+
+/** Of the last start: in it the app says what keeps the database from opening. */
+export const speakLastLanguage = () => speak(device.get('CurrentLanguage'))
 
 /** The English texts with those of the chosen language laid over them, key by key. */
 export const useTexts = <Key extends string>({ section, english }: ScreenTexts<Key>): ComputedRef<Record<Key, string>> =>

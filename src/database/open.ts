@@ -5,10 +5,10 @@ import type { Statement } from './worker'
 /** The file serves one page at a time. */
 export class OpenElsewhere extends Error {}
 
-const patience = 1500
-const lingering = 8000
+/** On a slow device a page that has just been left takes its time to end. */
+const patience = 10_000
 
-/** Held as long as the page lives. A page that has just been left may still hold it. */
+/** Held as long as the page lives. */
 const takeLock = () =>
   new Promise<void>((taken, failed) => {
     navigator.locks
@@ -56,7 +56,7 @@ async function start(newWorker: () => Worker) {
       return run
     } catch (error) {
       worker.terminate()
-      if (Date.now() - started > lingering) throw error
+      if (Date.now() - started > patience) throw error
     }
   }
 }

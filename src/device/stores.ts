@@ -12,8 +12,9 @@ export type SessionKey =
   | 'vehicledata'
 
 export const deviceKeys = [
-  'app_version', 'changes', 'connectionstring', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType', 'deviceidentifier', 'displayMode',
-  'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'userid', 'vehicleCheckStart',
+  'app_version', 'changes', 'connectionstring', 'CurrentLanguage', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType',
+  'deviceidentifier', 'displayMode', 'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp',
+  'show_vehiclecheck_end', 'show_vehiclecheck_start', 'userid', 'vehicleCheckStart',
   // The van in the warehouse
   'currentVehicleContainer', 'currentVehicleReg', 'currentWmsVehicleId', 'depotId', 'employeeRef', 'wmsCurrentTransactionCount',
 ] as const
