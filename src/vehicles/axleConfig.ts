@@ -19,7 +19,8 @@ export type AxleType = (typeof types)[number][0]
 /** An axle as it is kept and drawn; order 0 is the front axle. */
 export interface VehicleAxle {
   axleOrder: number
-  axleType: AxleType
+  /** Stored ones may lack it. */
+  axleType?: AxleType
   numWheels: number
 }
 
@@ -65,6 +66,10 @@ export function ConvertAxleConfigString(vehicle: Configured): ParsedAxle[] | nul
     })
   }
 }
+
+/** None where the text names none. */
+export const axlesOf = (osvaxleconfig: string | null): VehicleAxle[] =>
+  (ConvertAxleConfigString({ osvaxleconfig }) ?? []).map(({ axleOrder, axleType, numTyres = 0 }) => ({ axleOrder, axleType, numWheels: numTyres }))
 
 interface Written {
   numWheels: number

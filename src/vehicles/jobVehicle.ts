@@ -1,0 +1,73 @@
+import { sql } from 'kysely'
+import { localDateTimeText } from '@/device/clock'
+import { database, transaction, type Queries } from '@/database/connection'
+import { failure, message, reported } from '@/database/log'
+import { one, run } from '@/database/query'
+import { words } from '@/database/rows'
+import { CheckIfJobExists } from '@/jobs/lookups'
+import type { CurrentVehicle } from './current'
+
+/** An empty registration is one, too. */
+function registrations(jobId: string, chosen: CurrentVehicle, former: CurrentVehicle) {
+  try {
+    return [words(chosen.vrm), words(former.vrm)] as const
+  } catch (error) {
+    throw reported(error, {
+      location: 'UpdateJobVehicleData',
+      description: 'Failed to update job record with changed vehicle details.',
+      code: 0,
+      details: fault => `Time Stamp = ${localDateTimeText()}|   Error: ${message(fault)}|   Vehicle: ${JSON.stringify(chosen)}|   Job: ${jobId}`,
+    })
+  }
+}
+
+/** The job remembers the vehicle that it had first, and that the server has yet to be told. */
+export async function UpdateJobVehicleData(jobId: string, chosen: CurrentVehicle, former: CurrentVehicle, on: Queries = database) {
+  const [vrm, formerVrm] = registrations(jobId, chosen, former)
+  const first = (column: string, value: string) => sql<string>`iif(${sql.ref(column)} = 'NULL', ${value}, ${sql.ref(column)})`
+  await run(on.updateTable('jobs').set({
+    vehicleid: chosen.vehicleId,
+    vehiclevrm: vrm,
+    osvaxleconfig: chosen.osvAxleConfig || null,
+    istrailer: chosen.isTrailer,
+    fleetid: chosen.fleetId,
+    originalVehicleId: first('originalVehicleId', former.vehicleId),
+    originalVehicleVrm: first('originalVehicleVrm', formerVrm),
+    hasVehicleChanged: 'true',
+    timestamp_vehicleChanged: localDateTimeText(),
+  }).where('id', '=', jobId), failure('UpdateJobVehicleData', 'Failed to update Job UpdateJobVehicleData', 205))
+}
+
+export const CheckUploadQueueForJob = async (jobId: string, on: Queries = database): Promise<boolean> =>
+  (await one(on.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).limit(1),
+    failure('CheckUploadQueueForJob', 'Failed to find Job in uploadqueue', 205))) !== null
+
+export const UpdateUploadQueueVehicleId = (jobId: string, vehicleId: string, on: Queries = database) =>
+  run(on.updateTable('uploadqueue').set({ vehicleid: vehicleId }).where('jobid', '=', jobId),
+    failure('UpdateUploadQueueVehicleId', `Failed to update Job ${jobId} in uploadqueue`, 205))
+
+const snapshots = (jobId: string, on: Queries) => on.updateTable('queue_jobs').where('jobid', '=', jobId)
+const notInSnapshots = (jobId: string) => failure('UpdateQueue_JobsTable', `Failed to update Job ${jobId} in queue_jobs`, 205)
+
+/** The server has the job at this vehicle: its snapshots go with that, and tell of no change. */
+export const UpdateQueue_JobsTable = (jobId: string, vehicleId: string, on: Queries = database) =>
+  run(snapshots(jobId, on).set({ vehicleid: vehicleId, hasVehicleChanged: 'false' }), notInSnapshots(jobId))
+
+/** Of the job's items that wait for upload, where there are any. */
+export async function changeQueuedVehicle(jobId: string, vehicleId: string, on: Queries = database) {
+  if (await CheckUploadQueueForJob(jobId, on)) await UpdateUploadQueueVehicleId(jobId, vehicleId, on)
+}
+
+/**
+ * Whatever the device holds of the job goes over to the vehicle together. A snapshot that still waits does too: sent as it was,
+ * it would take the server's job back. Gives whether the device holds the job; if not, nothing has changed.
+ */
+export const moveHeldJob = (jobId: string, chosen: CurrentVehicle, former: CurrentVehicle, on: Queries = database): Promise<boolean> =>
+  transaction(async tx => {
+    if (!(await CheckIfJobExists(jobId, tx))) return false
+    await UpdateJobVehicleData(jobId, chosen, former, tx)
+    await changeQueuedVehicle(jobId, chosen.vehicleId, tx)
+    const { vehicleId, osvAxleConfig } = chosen
+    await run(snapshots(jobId, tx).set({ vehicleid: vehicleId, osvaxleconfig: osvAxleConfig || null, hasVehicleChanged: 'true' }), notInSnapshots(jobId))
+    return true
+  }, on)

@@ -1,0 +1,22 @@
+import { axlesOf, type VehicleAxle } from './axleConfig'
+import type { TabletVehicleRecord } from './cache'
+import type { CurrentVehicle } from './current'
+
+/** What the screens of a job share of a vehicle. `positionsOf` gives its wheels in the order in which they are gone through. */
+export async function vehicleOf(
+  row: TabletVehicleRecord,
+  positionsOf: (axles: VehicleAxle[]) => string[] | Promise<string[]>,
+): Promise<CurrentVehicle> {
+  const axles = axlesOf(row.osvaxleconfig)
+  return {
+    vehicleId: row.id!,
+    vrm: row.vrm,
+    make: row.make,
+    fleetId: row.fleetid,
+    fleetNumber: row.fleetnumber,
+    isTrailer: row.istrailer,
+    osvAxleConfig: row.osvaxleconfig,
+    axles,
+    wheelPositions: await positionsOf(axles),
+  }
+}
