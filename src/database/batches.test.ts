@@ -9,13 +9,13 @@ import { progress } from './progress'
 const insert = (id: number) => database.insertInto('cache_tyrebranddata').values({ id, name: 'x' }).compile()
 const count = async () => (await rows('select count(*) from cache_tyrebranddata'))[0]![0]
 
-test('a failing statement undoes the batch, is logged and named', async () => {
-  await expect(SqliteBatchTransaction([insert(1), insert(2), insert(1), insert(3)])).rejects.toMatchObject({ shown: true })
+test('a failing statement undoes the batch and is named in the log alone', async () => {
+  await expect(SqliteBatchTransaction([insert(1), insert(2), insert(1), insert(3)])).rejects.toMatchObject({ shown: false })
   expect(await count()).toBe(0)
-  expect(await rows('select location, description, errorcode from log')).toEqual([
-    ['SqliteBatchTransaction', 'Batch transaction query failed', 201],
+  expect(await rows('select location, description, details, errorcode from log')).toEqual([
+    ['SqliteBatchTransaction', 'Batch transaction query failed', expect.stringMatching(/^%22Failed transaction 2\|   Query: insert into .* \[1,/), 201],
   ])
-  expect(prompts).toMatchObject([{ text: 'Failed transaction 2' }])
+  expect(prompts).toEqual([])
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import { sql, type CompiledQuery } from 'kysely'
 import { database, transaction, type Queries } from './connection'
-import { reported } from './log'
+import { failure, reported, statement } from './log'
 import { presentRows } from './presentIds'
 import { progress } from './progress'
 import { schema, type TableName } from './schema/schema'
@@ -20,12 +20,12 @@ interface Progress {
 async function runBatch(statements: Iterable<CompiledQuery>, location: string, on: Queries, done: (position: number) => void) {
   await transaction(async tx => {
     let position = 0
-    for (const statement of statements) {
+    for (const query of statements) {
       try {
-        await tx.executeQuery(statement)
+        await tx.executeQuery(query)
       } catch (error) {
-        const alert = `Failed transaction ${position}`
-        throw reported(error, { location, description: 'Batch transaction query failed', code: 201, alert })
+        const details = `Failed transaction ${position}|   Query: ${statement(error)}`
+        throw reported(error, { ...failure(location, 'Batch transaction query failed', 201), details: () => details })
       }
       done(position++)
     }

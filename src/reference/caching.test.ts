@@ -108,7 +108,7 @@ test('the whole lists replace their tables in the order of the server, or leave 
   const stored = [{ id: 9, conditionText: `"Wet" it's` }, { id: 2, conditionText: 'Ice' }]
   expect(await choices.GetTabletSiteConditions()).toEqual(stored)
   await rows(`create trigger refuse before insert on cache_siteconditions begin select raise(abort, 'no'); end`)
-  await expect(choices.CacheSiteConditions(list)).rejects.toMatchObject({ shown: true })
+  await expect(choices.CacheSiteConditions(list)).rejects.toThrow('Batch transaction query failed')
   expect(await choices.GetTabletSiteConditions()).toEqual(stored)
   await choices.CacheSiteConditions([])
   expect(await choices.GetTabletSiteConditions()).toEqual([])

@@ -27,10 +27,8 @@ const rowOf = (type: number, description: string) => [type, description, ...(tra
 export async function CacheJobTypes() {
   const types = (await CacheDataPull_JobTypes()).filter(({ JobTypeId }) => JobTypeId !== 0)
   const rows = rowsOf(types, ({ JobTypeId, Description }) => rowOf(id(JobTypeId), asSent(Description)), 'CacheJobTypes')
-  const alert = 'Failed to cache job types'
-  await storeRows(insertRows('insert or replace', 'cache_jobtypes', columns, [rowOf(0, 'Unknown'), ...rows]), {
-    file: 'index', location: 'CacheJobTypes', description: alert, code: 201, alert,
-  })
+  await storeRows(insertRows('insert or replace', 'cache_jobtypes', columns, [rowOf(0, 'Unknown'), ...rows]),
+    failure('CacheJobTypes', 'Failed to cache job types', 201, 'index'))
 }
 
 const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')

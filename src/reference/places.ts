@@ -1,14 +1,13 @@
+import { failure } from '@/database/log'
 import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
 import { CacheDataPull_AccessibleCompanies, CacheDataPull_AccessibleLocations, CacheDataPull_UsersCompanyDetails } from '@/server/pulls'
 import type { FleetLocation } from '@/server/records'
 
 const text = (value: string | null) => wordsOr(value, 'null')
 
-const unstored = 'Failed to store locations'
-
 const writeLocations = wholeWriter({
   location: 'StoreLocations',
-  unstored: { file: 'index', location: 'StoreLocations', description: unstored, code: 201, alert: unstored },
+  unstored: failure('StoreLocations', 'Failed to store locations', 201, 'index'),
   table: 'cache_locations',
   columns: [
     'id', 'address1', 'address2', 'city', 'companyid', 'countryid', 'countryname', 'county', 'createdby', 'createddate',

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
-import { prompts } from '@/device/prompts'
 import type { WarehouseItem } from '@/server/stock'
 import { UpdateCache_VehicleStock } from './vanStock'
 
@@ -52,11 +51,10 @@ test('what waits for the warehouse is not taken for other stock, nor lost', asyn
   expect(await rows('select id, itemId from cache_vehiclestock order by id')).toEqual([[2, 0], [4, 8]])
 })
 
-test('a rebuild that fails leaves both tables and says so', async () => {
+test('a rebuild that fails leaves both tables', async () => {
   await UpdateCache_VehicleStock([item(1), item(2, { IsCasing: true })])
   const before = [await van(), await casings()]
   const twice = item(6, { IsCasing: true })
-  await expect(UpdateCache_VehicleStock([item(5), twice, twice])).rejects.toMatchObject({ shown: true })
+  await expect(UpdateCache_VehicleStock([item(5), twice, twice])).rejects.toThrow('Batch transaction query failed')
   expect([await van(), await casings()]).toEqual(before)
-  expect(prompts).toMatchObject([{ text: 'Failed transaction 3' }])
 })

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows, useCreated } from '~test/database'
+import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
 import { schema } from '@/database/schema/schema'
 import { CallFailed } from '@/server/failures'
@@ -135,6 +136,17 @@ test('whichever call fails in the first download, the next sign-in ends with all
     'GetKorvelSiteConditions', 'GetKorvelTyreConditions', 'GetKorvelWorkPriorities', 'GetVehicleDetails', 'NotifyDataDownloadComplete',
   ])
 }, 60_000)
+
+test.each([
+  ['cache_locations', [texts.warning_failedtocachedata]],
+  ['cache_companydata', [texts.warning_failedtocachedata]],
+  ['cache_siteconditions', []],
+])('a first download that can not write %s says %j, and no text of the log', async (table, told) => {
+  await rows(`create trigger full before insert on ${table} begin select raise(abort, 'full'); end`)
+  const failure = await signIn().catch((error: unknown) => error)
+  expect([said, prompts]).toEqual([told, []])
+  if (told.length) expect(failure).toMatchObject({ shown: true })
+})
 
 test('a later sign-in replaces the short lists, passes over what fails and leaves what it could not get', async () => {
   await signIn()

@@ -1,4 +1,3 @@
-import { Reported } from '@/database/log'
 import { progress } from '@/database/progress'
 import { UpdateTabletDetailValue_ForDetailsName, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfUnsyncedJobs } from '@/jobs/counts'
@@ -6,7 +5,7 @@ import type { CompanySettings } from '@/server/companySettings'
 import { silenceWatch } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
 import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
-import { goOn, type SignInScreen } from './signInScreen'
+import { ended, goOn, type SignInScreen } from './signInScreen'
 import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type Step, type StepName } from './steps'
 
 /** Gives whether there was anything to do. */
@@ -17,9 +16,8 @@ async function take(step: Step, download: Download): Promise<boolean> {
   return step.work !== undefined
 }
 
-/** The first step that fails ends it, with a word to the person. What was stored before stays. */
+/** The first step that fails ends it, with one word to the person. What was stored before stays. */
 async function CacheData(order: readonly StepName[], download: Download) {
-  const { kind, screen } = download
   const isSilent = silenceWatch()
   for (const name of order) {
     const step: Step = steps[name]
@@ -28,9 +26,8 @@ async function CacheData(order: readonly StepName[], download: Download) {
     } catch (error) {
       goOn(error)
       if (!isSilent(error) && step.optional) continue
-      await screen.alert(screen.texts.warning_failedtocachedata)
-      if (step.failed) await screen.alert(step.failed)
-      throw new Reported(`${name} failed`, kind === 'accepted', error)
+      await download.screen.alert(download.screen.texts.warning_failedtocachedata)
+      throw ended(error)
     }
   }
 }

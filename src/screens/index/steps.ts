@@ -40,8 +40,6 @@ export interface Step {
   work?: (download: Download) => Promise<unknown>
   /** The download goes on without it. */
   optional?: true
-  /** Said after a failure, besides what is said of any. */
-  failed?: string
 }
 
 const says = (text: keyof SignInTexts): Step => ({ text: ({ screen }) => screen.texts[text] })
@@ -161,9 +159,7 @@ export const steps = {
   },
 
   // Short lists, each whole
-  Cache_Locations: {
-    text: ({ screen }) => screen.texts.language_cachelocations, work: StoreLocations, failed: 'Failed Cache_Locations',
-  },
+  Cache_Locations: { text: ({ screen }) => screen.texts.language_cachelocations, work: StoreLocations },
   Cache_ConnectedCompanyDetails: { text: ({ screen }) => screen.texts.language_cachecompanydata, work: StoreCompanyDetails },
   CacheChecklistQuestions: {
     runs: ({ settings }) => settings.ShowQuestions_Start === true || settings.ShowQuestions_End === true,
