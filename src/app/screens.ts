@@ -1,9 +1,19 @@
 import type { Component } from 'vue'
 import type { ScreenName } from '@/device/page'
+import ChangeVehicle from '@/screens/changevehicle/ChangeVehicle.vue'
 import Home from '@/screens/home/Home.vue'
 import Index from '@/screens/index/Index.vue'
+import JobMain from '@/screens/job-main/JobMain.vue'
+import QuickInspect from '@/screens/quickinspect/QuickInspect.vue'
+import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue'
+import Schema from '@/screens/schema/Schema.vue'
 
 export const screens: Record<ScreenName, Component> = {
+  changevehicle: ChangeVehicle,
   home: Home,
   index: Index,
+  'job-main': JobMain,
+  quickinspect: QuickInspect,
+  reassignpositions: ReassignPositions,
+  schema: Schema,
 }

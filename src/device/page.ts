@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 
-export type ScreenName = 'home' | 'index'
+export type ScreenName = 'changevehicle' | 'home' | 'index' | 'job-main' | 'quickinspect' | 'reassignpositions' | 'schema'
 
 /** The one screen that is shown. Opening it again is a new visit. */
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })
