@@ -1,51 +1,45 @@
-import { UpdateCache_GetLastDeletedDate, UpdateCache_GetLastUpdatedDate, type DatedTable } from '@/database/dating'
+import { UpdateCache_GetLastDeletedDate as deleted, UpdateCache_GetLastUpdatedDate as updated } from '@/database/dating'
 import { DeletePolicies } from '@/reference/policies'
 import { CallFailed } from '@/server/failures'
 import * as pulls from '@/server/pulls'
 
-const changes = (table: DatedTable, count: (since: number) => Promise<number>) =>
-  async () => count(await UpdateCache_GetLastUpdatedDate(table))
-const withdrawals = (table: DatedTable, count: (since: number) => Promise<number>) =>
-  async () => count(await UpdateCache_GetLastDeletedDate(table))
+export const noCounts = {
+  numberOfNewFleets: 0,
+  numberOfNewVehicles: 0,
+  numberOfNewTyreSizes: 0,
+  numberOfNewTyreBrands: 0,
+  numberOfNewTyrePatterns: 0,
+  numberOfNewOrUpdatedPolicyDetails: 0,
+  numberOfNewOtcLinks: 0,
+  numberOfDeactivatedFleets: 0,
+  policyFleetLinkCount: 0,
+  policyFleetLinksToDeleteCount: 0,
+}
 
-/** Vehicles whose axles have never been written are not there yet. */
-const vehicles = async () =>
-  pulls.CacheDataPull_CountOfNewVehicles(
-    (await UpdateCache_GetLastUpdatedDate('cache_vehicleaxledata')) && (await UpdateCache_GetLastUpdatedDate('cache_vehicledata')))
+export type Counts = typeof noCounts
+export type CountName = keyof Counts
 
 /** What has expired goes at once, whatever the person then decides. */
-async function policies() {
-  const since = await UpdateCache_GetLastUpdatedDate('cache_policydetails')
+async function policyCount() {
   const expired = await pulls.GetDeactivatedOrExpiredPolicies().catch((error: unknown) => {
     if (error instanceof CallFailed) return []
     throw error
   })
   await DeletePolicies(expired)
-  return pulls.GetPolicyCount(since)
+  return pulls.GetPolicyCount(await updated('cache_policydetails'))
 }
 
-/** What the server has new, in the order in which it is asked. */
-const counters = {
-  numberOfNewFleets: changes('cache_fleetdata', pulls.CacheDataPull_CountOfNewFleets),
-  numberOfNewVehicles: vehicles,
-  numberOfNewTyreSizes: changes('cache_tyresizedata', pulls.CacheDataPull_GetCountOfNewTyreSizes),
-  numberOfNewTyreBrands: changes('cache_tyrebranddata', pulls.CacheDataPull_GetCountOfNewTyreBrands),
-  numberOfNewTyrePatterns: changes('cache_tyrepatterndata', pulls.CacheDataPull_GetCountOfNewTyrePatterns),
-  numberOfNewOrUpdatedPolicyDetails: policies,
-  numberOfNewOtcLinks: changes('cache_otclinks', pulls.GetOtcTyreLinksCount),
-  numberOfDeactivatedFleets: withdrawals('cache_fleetdata', pulls.GetCountOfDeactivatedFleets),
-  policyFleetLinkCount: changes('cache_policyfleetlinks', pulls.GetCountOfPolicyFleetLinks),
-  policyFleetLinksToDeleteCount: withdrawals('cache_policyfleetlinks', pulls.GetCountOfPolicyFleetLinksToDelete),
-}
-
-export type CountName = keyof typeof counters
-export type Counts = Record<CountName, number>
-
-/** The first that fails ends it. */
-export async function GetCountsOfAllPendingNewItems(): Promise<Counts> {
-  const counts = {} as Counts
-  for (const name of Object.keys(counters) as CountName[]) counts[name] = await counters[name]()
-  return counts
-}
-
-export const noCounts = Object.fromEntries(Object.keys(counters).map(name => [name, 0])) as Counts
+/** What the server has new, asked in this order. The first that fails ends it. */
+export const GetCountsOfAllPendingNewItems = async (): Promise<Counts> => ({
+  numberOfNewFleets: await pulls.CacheDataPull_CountOfNewFleets(await updated('cache_fleetdata')),
+  // Vehicles whose axles have never been written are not there yet.
+  numberOfNewVehicles: await pulls.CacheDataPull_CountOfNewVehicles((await updated('cache_vehicleaxledata')) && (await updated('cache_vehicledata'))),
+  numberOfNewTyreSizes: await pulls.CacheDataPull_GetCountOfNewTyreSizes(await updated('cache_tyresizedata')),
+  numberOfNewTyreBrands: await pulls.CacheDataPull_GetCountOfNewTyreBrands(await updated('cache_tyrebranddata')),
+  numberOfNewTyrePatterns: await pulls.CacheDataPull_GetCountOfNewTyrePatterns(await updated('cache_tyrepatterndata')),
+  numberOfNewOrUpdatedPolicyDetails: await policyCount(),
+  numberOfNewOtcLinks: await pulls.GetOtcTyreLinksCount(await updated('cache_otclinks')),
+  numberOfDeactivatedFleets: await pulls.GetCountOfDeactivatedFleets(await deleted('cache_fleetdata')),
+  policyFleetLinkCount: await pulls.GetCountOfPolicyFleetLinks(await updated('cache_policyfleetlinks')),
+  policyFleetLinksToDeleteCount: await pulls.GetCountOfPolicyFleetLinksToDelete(await deleted('cache_policyfleetlinks')),
+})
