@@ -106,22 +106,22 @@ export const wholeWriter =
   (records: readonly Record[], on: Queries = database) =>
     transaction(async tx => {
       const inserts = insertRows('insert or replace', table, columns, rowsInPlace(records, row, location))
-      if (undeleted) await storeRows([clearTable(table)], undeleted, tx)
-      const statements = undeleted ? inserts : [clearTable(table), ...inserts]
-      if (unstored) await storeRows(statements, unstored, tx)
-      else if (label) await SqliteNewBatchTransaction(statements, { label, total: records.length, count: 1 }, tx)
-      else await SqliteBatchTransaction(statements, tx)
+      await storeRows([clearTable(table)], undeleted, tx)
+      if (label) await SqliteNewBatchTransaction(inserts, { label, total: records.length, count: 1 }, tx)
+      else await storeRows(inserts, unstored, tx)
     }, on)
 
 /** Writes rows over the stored ones, all or none. */
-export const storeRows = (statements: readonly CompiledQuery[], failure: Failure, on: Queries = database) =>
-  transaction(async tx => {
+export async function storeRows(statements: readonly CompiledQuery[], failed?: Failure, on: Queries = database) {
+  if (!failed) return SqliteBatchTransaction(statements, on)
+  await transaction(async tx => {
     try {
       for (const statement of statements) await tx.executeQuery(statement)
     } catch (error) {
-      throw reported(error, failure)
+      throw reported(error, failed)
     }
   }, on)
+}
 
 export async function deleteRows(table: TableName, column: string, ids: readonly number[], failure: Failure) {
   if (!ids.length) return
