@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import type { Queries } from './connection'
 import type { Column, Table } from './schema/columns'
-import { tableOf, type TableName } from './schema/schema'
+import { tableNames, tableOf, type TableName } from './schema/schema'
 
 const literal = (value: string | number) => (typeof value === 'number' ? String(value) : `'${value}'`)
 
@@ -24,4 +24,12 @@ export async function completeTable(name: TableName, on: Queries): Promise<strin
 export async function tableExists(name: TableName, on: Queries): Promise<boolean> {
   const { rows } = await sql`select 1 from sqlite_master where type = 'table' and name = ${name}`.execute(on)
   return rows.length > 0
+}
+
+/** Whether the database has every column of the schema. */
+export async function isComplete(on: Queries): Promise<boolean> {
+  const { rows } = await sql<{ column: string }>`select t.name || '.' || c.name as column
+    from sqlite_master t, pragma_table_info(t.name) c where t.type = 'table'`.execute(on)
+  const present = new Set(rows.map(({ column }) => column))
+  return tableNames.every(name => Object.keys(tableOf(name).columns).every(column => present.has(`${name}.${column}`)))
 }

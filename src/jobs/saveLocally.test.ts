@@ -121,7 +121,7 @@ test('photos come all or none, and a failed pull is no empty one', async () => {
   await SaveJobPhotosLocally('7')
   expect(await rows('select * from photos')).toEqual([])
   await SaveJobPhotosLocally('7')
-  expect(await rows('select * from photos')).toEqual([
-    [1, '7', 1, null, '', null, 'data:x', 'true', null, null], [2, '7', 2, null, '', 5000, 'data:x', 'true', null, null],
+  expect(await rows('select id, jobid, apiid, type, position, time, image, synced from photos')).toEqual([
+    [1, '7', 1, null, '', null, 'data:x', 'true'], [2, '7', 2, null, '', 5000, 'data:x', 'true'],
   ])
 })

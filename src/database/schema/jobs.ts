@@ -34,11 +34,15 @@ export const jobTables = {
   workitems: numbered({
     id: number, apiid: any, workitemtypeid: number, isparent: flag, parentworkitemid: number, apiparentworkitemid: any,
     jobid: text, ...workDone,
+    /** The wheel that the work has lost: its photos and stock are still there. Never sent. */
+    lostposition: text,
   }),
 
   photos: numbered({
     id: number, jobid: text, apiid: any, type: text, position: text, time: any, image: text, synced: flag,
     comment: text, imageSource: text,
+    /** Whose photo it is, while its work has no wheel. Never sent. */
+    workitemid: number,
   }),
 
   currentjob_latesttyrevalues: named({

@@ -25,11 +25,21 @@ test('the database is created, completed or upgraded, then cleared of what has p
   expect(await rows('select id from jobs')).toEqual([])
 })
 
+test('a column that came without a new version is added to an existing database, and its rows stay', async () => {
+  await rows('alter table photos drop column workitemid')
+  await rows(`insert into photos (jobid) values ('7')`)
+  await AppStartup()
+  expect(await rows('select jobid, workitemid from photos')).toEqual([['7', null]])
+  await AppStartup()
+  expect(await rows(`select count(*) from log where location = 'UpdateDatabase'`)).toEqual([[1]])
+})
+
 test('a clean-up that fails does not stop the start', async () => {
-  await rows('drop table jobs')
+  await rows(`insert into jobs (id, status, sentdate, lastmodifieddate) values ('sent', 12, 1, 1), ('rejected', 6, 1, 1)`)
+  await rows(`create trigger refuse before delete on jobs begin select raise(abort, 'no'); end`)
   await AppStartup()
   expect(await rows(`select location from log where iserror = 'true'`)).toEqual([
-    ['GetCompletedJobIdsExceedingExpiration'], ['GetRejectedJobIdsExceedingExpiration'],
+    ['DeleteCompletedJobs_ByDateCompleted'], ['DeleteRejectedJobs_ByDate'],
   ])
 })
 

@@ -8,7 +8,7 @@ import { SetupDatabase } from '@/database/creation'
 import { KeepDeviceStore } from '@/database/deviceStore'
 import { CreateLogEntry, DeleteLogEntries_LimitToThousand, logInfo, message } from '@/database/log'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
-import { tableExists } from '@/database/tables'
+import { isComplete, tableExists } from '@/database/tables'
 import { UpdateDatabase } from '@/database/upgrade'
 import { DeleteCompletedJobs_ByDateCompleted, DeleteRejectedJobs_ByDate } from '@/jobs/retention'
 
@@ -36,9 +36,10 @@ const CheckDatabaseExists = async () =>
   (await tableExists('tabletdetails', database)) &&
   (await GetTabletDetailValue_ForDetailName('databaseversion')) !== null
 
+/** The server is told the version: what only the device remembers is added without a new one. */
 async function CheckDatabaseVersion() {
   const stored = String(await GetTabletDetailValue_ForDetailName('databaseversion'))
-  if (stored !== build.CURRENT_VERSION) await UpdateDatabase(stored, build.CURRENT_VERSION)
+  if (stored !== build.CURRENT_VERSION || !(await isComplete(database))) await UpdateDatabase(stored, build.CURRENT_VERSION)
 }
 
 /** Makes the database ready and deletes what has passed its time. */
