@@ -1,3 +1,4 @@
+import { NoList } from './failures'
 import { callServer, send, type Call, type Fields } from './transport'
 
 interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 'token' | 'answer' | 'failed'> {
@@ -15,11 +16,17 @@ export const endpoint =
     return names ? callServer<Answer>(call, ...names) : send<Answer>(call)
   }
 
-/** No value is an empty list. Anything else that is no list can't be read, so that it never empties a table. */
+/** No value is an empty list: nothing is new. Anything else that is no list can't be read. */
 export function listOf<Row>(answer: Row[] | null | undefined): Row[] {
   if (Array.isArray(answer)) return answer
   if (answer === null || answer === undefined) return []
   throw new Error('No list')
+}
+
+/** A list that takes the place of the stored one, or whose date the caller moves on: without a value both stay. */
+export function wholeListOf<Row>(answer: Row[] | null | undefined): Row[] {
+  if (answer === null || answer === undefined) throw new NoList()
+  return listOf(answer)
 }
 
 /** A part of a list that is asked for until an empty one comes: no value is a failure, not the end. */
@@ -34,7 +41,9 @@ export function recordOf<Row>(answer: Row | null): Row {
   return answer
 }
 
-export function numberOf(answer: unknown): number {
+/** No value is null, never 0. */
+export function numberOf(answer: number | string | null): number | null {
+  if (answer === null || String(answer).trim() === '') return null
   const read = Number(answer)
   if (Number.isNaN(read)) throw new Error('No number')
   return read

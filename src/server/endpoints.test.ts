@@ -5,7 +5,7 @@ import { progress } from '@/database/progress'
 import { device, session } from '@/device/stores'
 import { AuthenticateLogin, LogOutKorvelUser, PasswordRefused, UpdateUserPasword } from './account'
 import { GetAllFleetAudits, GetAllFleetAuditsToDo, GetKorvelPausedFleetAuditJobs, InitiateTabletFleetAudit } from './audits'
-import { CallFailed } from './failures'
+import { CallFailed, NoList } from './failures'
 import { CheckJobAllocation, GetNumberOfJobsOnHold, InitiateTabletJob, LoadJobPhotos_ForJobId, LoadJobsOnHold, LoadJobsToDo, type NewJob } from './jobs'
 import { SendNewVehicleDetails } from './newVehicles'
 import * as pulls from './pulls'
@@ -46,11 +46,13 @@ test.each(Object.entries(pulls))('%s is answered', async (name, pull) => {
   expect(name === 'GetKorvelRejectionReasons' ? query : {}).toEqual({})
 })
 
-test('an answer that is no list is a failure, no value is an empty one, and the own company is left out', async () => {
+test('an answer that is no list is a failure, no value is no list, and the own company is left out', async () => {
   await answers('/KorvelAPI/GetExtensionTypes', { Message: 'Busy' }, null)
   await expect(pulls.GetExtensionTypes()).rejects.toThrow(CallFailed)
   expect(await log()).toEqual([['parsererror', 200, 'true']])
-  expect(await pulls.GetExtensionTypes()).toEqual([])
+  await expect(pulls.GetExtensionTypes()).rejects.toThrow(NoList)
+  await answers('/TabletAPI/GetBulkTyreBrands', { Data: null })
+  expect(await pulls.CacheDataPull_TyreBrands(0)).toEqual([])
   session.set('usercompanyid', '3')
   expect((await pulls.CacheDataPull_AccessibleCompanies()).map(({ companyId }) => companyId)).toEqual([4, 5, 6])
 })

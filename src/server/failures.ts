@@ -26,6 +26,9 @@ export class CallFailed extends Reported {
   }
 }
 
+/** The server answered, but sent no value for a list. The stored one stays, and what goes on without it may. */
+export class NoList extends Error {}
+
 /**
  * Is told how each call ended. Gives whether the server has been silent twice running: to wait for more would keep the person
  * for ever.

@@ -1,6 +1,6 @@
 import { session } from '@/device/stores'
 import { wholeNumber } from '@/database/text'
-import { chunkOf, endpoint, listOf, numberOf, recordOf } from './endpoint'
+import { chunkOf, endpoint, listOf, numberOf, recordOf, wholeListOf } from './endpoint'
 import type * as records from './records'
 import { callServer, type Call } from './transport'
 
@@ -11,16 +11,22 @@ const since = (parameter: Parameter) => ({ fields: (date: number) => ({ [paramet
 const named = (location: string) => ['apicommon', location] as const
 
 const list = <Row>(path: string, location: string, form?: Pick<Call, 'token' | 'answer'>) =>
-  endpoint<Row[]>(path, named(location), { ...form, take: listOf<Row> })
+  endpoint<Row[]>(path, named(location), { ...form, take: wholeListOf<Row> })
 
+/** Whoever asks moves the date of the list on, so no value must not pass for nothing new. */
 const listSince = <Row>(path: string, location: string, parameter: Parameter = 'syncDate', form?: Pick<Call, 'answer'>) =>
-  endpoint<Row[], [date: number]>(path, named(location), { ...since(parameter), ...form, take: listOf<Row> })
+  endpoint<Row[], [date: number]>(path, named(location), { ...since(parameter), ...form, take: wholeListOf<Row> })
+
+const fleetsSince = (location: string) =>
+  endpoint<records.Fleet[], [date: number]>('/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets', named(location), {
+    ...since('syncDate'), take: listOf<records.Fleet>,
+  })
 
 const dataSince = <Row>(path: string, location: string) =>
-  endpoint<Row[], [date: number]>(path, named(location), { ...since('syncDate'), take: ({ Data }: { Data: Row[] }) => listOf(Data) })
+  endpoint<Row[], [date: number]>(path, named(location), { ...since('syncDate'), take: ({ Data }: { Data: Row[] | null }) => listOf(Data) })
 
 const countSince = (path: string, location: string, parameter: Parameter = 'syncDate', form?: Pick<Call, 'answer'>) =>
-  endpoint<number, [date: number]>(path, named(location), { ...since(parameter), ...form, take: numberOf })
+  endpoint<number | null, [date: number]>(path, named(location), { ...since(parameter), ...form, take: numberOf })
 
 const chunkSince = (path: string, location: string) =>
   endpoint<records.Policy[], [date: number, lastPolicyId: number]>(path, named(location), {
@@ -39,8 +45,8 @@ export const CacheDataPull_CommonBrandIds = list<{ TyreBrandId: number }>('/Tabl
 export const GetOtcTyreLinks = listSince<records.TyreProduct>('/KorvelAPI/GetUpdatedAndNewTyreProducts', 'GetOtcTyreLinks')
 
 // Fleets, companies, locations
-export const GetActiveFleets = listSince<records.Fleet>('/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets', 'GetActiveFleets')
-export const CacheDataPull_Fleets = listSince<records.Fleet>('/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets', 'TabletAPI/LoadFleets')
+export const GetActiveFleets = fleetsSince('GetActiveFleets')
+export const CacheDataPull_Fleets = fleetsSince('TabletAPI/LoadFleets')
 export const GetDeactivatedFleets = listSince<number>('/TabletAPI/LoadDeactiveFleets', 'GetActiveAndDeactivatedFleets')
 export const CacheDataPull_AccessibleLocations = list<records.FleetLocation>('/KorvelAPI/GetAllAccessibleFleetLocations', 'KorvelAPI/GetAllAccessibleFleetLocations')
 export const CacheDataPull_GetCompanyLocations = list<unknown>('/KorvelAPI/GetAllAccessibleCompanyLocations', 'KorvelAPI/GetAllAccessibleCompanyLocations')
@@ -54,14 +60,16 @@ export const CacheDataPull_AccessibleCompanies = endpoint<records.ConnectedCompa
   named('CacheDataPull_AccessibleCompanies'),
   {
     take: (companies: records.ConnectedCompany[]) =>
-      listOf(companies).filter(({ companyId }) => companyId !== wholeNumber(session.get('usercompanyid'))),
+      wholeListOf(companies).filter(({ companyId }) => companyId !== wholeNumber(session.get('usercompanyid'))),
   },
 )
 
 // Policies
 export const CacheDataPull_CreatedPolicyDetails = chunkSince('/TabletAPI/GetPolicyDataCreatedAfterProvidedDatetimeChunk', 'CacheDataPull_CreatedPolicyDetails')
 export const CacheDataPull_UpdatedPolicyDetails = chunkSince('/TabletAPI/GetPolicyDataLastUpdatedAfterProvidedDateTimeChunk', 'CacheDataPull_UpdatedPolicyDetails')
-export const GetDeactivatedOrExpiredPolicies = list<number>('/TabletAPI/GetExpiredAndDeactivatedPolicyData', 'GetDeactivatedOrExpiredPolicies')
+export const GetDeactivatedOrExpiredPolicies = endpoint<number[]>('/TabletAPI/GetExpiredAndDeactivatedPolicyData', named('GetDeactivatedOrExpiredPolicies'), {
+  take: listOf<number>,
+})
 export const CacheDataPull_PolicyFleetLinks = listSince<records.PolicyFleetLink>('/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime', 'CacheDataPull_PolicyFleetLinks', 'lastUpdateDateTime', marked)
 export const GetDeactivatedPolicyFleetLinks = listSince<number>('/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTime', 'GetDeactivatedPolicyFleetLinks', 'lastUpdateDateTime', marked)
 
@@ -88,7 +96,7 @@ export const CacheDataPull_CountOfNewFleets = countSince('/TabletAPI/LoadFleets_
 export const GetCountOfActiveFleets = countSince('/TabletAPI/LoadFleets_Count', 'GetCountOfActiveAndDeactivatedFleets')
 export const GetCountOfDeactivatedFleets = countSince('/TabletAPI/LoadDeactiveFleets_Count', 'GetCountOfActiveAndDeactivatedFleets')
 export const CacheDataPull_CountOfNewVehicles = countSince('/TabletAPI/GetAllVehicles_ForUserId_Count', 'TabletAPI/GetAllVehicles_ForUserId_Count')
-export const GetCountOfVehicles = endpoint<number>('/TabletAPI/CacheVehicleData_Count', named('TabletAPI/GetAllVehicles_ForUserId'), { take: numberOf })
+export const GetCountOfVehicles = endpoint<number | null>('/TabletAPI/CacheVehicleData_Count', named('TabletAPI/GetAllVehicles_ForUserId'), { take: numberOf })
 export const CacheDataPull_GetCountOfNewTyreSizes = countSince('/TabletAPI/GetBulkTyreSizes_Count', 'TabletAPI/GetBulkTyreSizes')
 export const CacheDataPull_GetCountOfNewTyreBrands = countSince('/TabletAPI/GetBulkTyreBrands_Count', 'TabletAPI/GetBulkTyreBrands_Count')
 export const CacheDataPull_GetCountOfNewTyrePatterns = countSince('/TabletAPI/GetBulkTyrePatterns_Count', 'TabletAPI/GetBulkTyrePatterns_Count')

@@ -1,4 +1,4 @@
-import { endpoint, listOf } from './endpoint'
+import { endpoint, wholeListOf } from './endpoint'
 import { callServer } from './transport'
 
 export interface VehicleCheckQuestion {
@@ -38,7 +38,7 @@ export interface RiskAssessmentAnswer {
 export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(
   '/TabletAPI/CacheKorvelQuestions',
   ['apicommon', 'GetVehicleCheckQuestions'],
-  { take: listOf<VehicleCheckQuestion> },
+  { take: wholeListOf<VehicleCheckQuestion> },
 )
 
 /** True when the server took the answers. */

@@ -1,7 +1,7 @@
 import { device } from '@/device/stores'
 import { logInfo } from '@/database/log'
 import { wholeNumber } from '@/database/text'
-import { endpoint, listOf, numberOf, recordOf } from './endpoint'
+import { endpoint, listOf, numberOf, recordOf, wholeListOf } from './endpoint'
 import type { CallFailed } from './failures'
 import type { Call } from './transport'
 
@@ -54,7 +54,7 @@ const named = (location: string) => ['apicommon', location] as const
 const marked = { answer: 'marked' } as const
 
 const list = <Row>(path: string, location: string | null, form?: Pick<Call, 'answer'>) =>
-  endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : named(location), { ...form, take: listOf<Row> })
+  endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : named(location), { ...form, take: wholeListOf<Row> })
 
 /** Of the van's depot. */
 export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: string]>(
@@ -62,7 +62,8 @@ export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: 
   named('GetAllItemsByContainer'),
   {
     fields: containerName => ({ depotId: wholeNumber(device.get('depotId')), containerName }),
-    take: listOf<WarehouseItem>,
+    // What was stored of another van must not pass for this one's.
+    take: (items: WarehouseItem[] | null) => listOf(recordOf(items)),
   },
 )
 
@@ -73,7 +74,7 @@ export const GetVehicleTransactionCount = endpoint<number>(
   {
     ...marked,
     fields: () => ({ vehicleId: device.get('currentWmsVehicleId') }),
-    take: (count: unknown) => numberOf(String(count).trim() || NaN),
+    take: (count: number | string | null) => recordOf(numberOf(count)),
   },
 )
 

@@ -1,5 +1,5 @@
 import { device, session } from '@/device/stores'
-import { CallFailed, HandleAPIError, type FailedRequest } from './failures'
+import { CallFailed, HandleAPIError, NoList, type FailedRequest } from './failures'
 
 export type Field = string | number | boolean | Date | null | undefined
 export type Fields = Record<string, Field>
@@ -91,7 +91,7 @@ function requestOf({ path, form = 'query', fields = {}, body, parts = [], ...cal
   }
 }
 
-/** Resolves to what the server answered, or rejects with `CallFailed`. */
+/** Resolves to what the server answered, or rejects with `CallFailed`, or with `NoList` for a list without a value. */
 export async function send<T>(call: Call): Promise<T> {
   const failure: FailedRequest = { kind: 'error', status: 0, statusText: '', responseText: '' }
   const [address, init] = requestOf(call)
@@ -109,6 +109,7 @@ export async function send<T>(call: Call): Promise<T> {
     const answer = (asText ? failure.responseText : JSON.parse(failure.responseText)) as never
     return (call.take ? call.take(answer) : answer) as T
   } catch (error) {
+    if (error instanceof NoList) throw error
     if ((error as Error).name === 'TimeoutError') failure.kind = 'timeout'
     throw new CallFailed(failure, error)
   } finally {

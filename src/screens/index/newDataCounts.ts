@@ -16,8 +16,9 @@ export const noCounts = {
   policyFleetLinksToDeleteCount: 0,
 }
 
-export type Counts = typeof noCounts
-export type CountName = keyof Counts
+export type CountName = keyof typeof noCounts
+/** Null where the server gave no count: the list is asked for all the same. */
+export type Counts = Record<CountName, number | null>
 
 /** What has expired goes at once, whatever the person then decides. */
 async function policyCount() {

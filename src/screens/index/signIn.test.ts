@@ -162,6 +162,31 @@ test('a later sign-in replaces the short lists, passes over what fails and leave
   expect(said).toEqual([])
 })
 
+test('a list that comes without a value leaves the stored one, the log is told, and the sign-in goes on', async () => {
+  device.set('currentVehicleReg', 'VN12ABC')
+  screen = person()
+  await signIn('ida.brook')
+  await asked()
+  await signIn('ida.brook')
+  const lists = (await paths()).filter(path => !/Login|Heartbeat|UserDetails|Settings|Count$|AfterProvidedDateTime|Expired|MyCompany/.test(path))
+  const { counts } = await held()
+  for (const path of lists) await answers(path, null)
+  await rows('delete from log')
+  await signIn('ida.brook')
+  expect((await held()).counts).toEqual(counts)
+  // The questions of the risk assessment and their job types are one step.
+  expect(await rows(`select location from log where description like '%no list%'`)).toHaveLength(lists.length - 1)
+  expect(said).toEqual([])
+})
+
+test('lists without a count are asked for all the same', async () => {
+  await answers('/TabletAPI/GetAllVehicles_ForUserId_Count', null)
+  await answers('/KorvelAPI/GetRiskAssessmentQuestions', null)
+  await signIn()
+  const { counts, complete } = await held()
+  expect([counts.cache_vehicledata, counts.cache_riskassessmentquestions, complete]).toEqual([30, 0, [['true']]])
+})
+
 test('vehicles are fetched again when the person wants it, and axles only with them', async () => {
   await signIn()
   const { counts } = await held()

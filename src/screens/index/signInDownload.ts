@@ -1,18 +1,25 @@
+import { logInfo } from '@/database/log'
 import { progress } from '@/database/progress'
 import { UpdateTabletDetailValue_ForDetailsName, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfUnsyncedJobs } from '@/jobs/counts'
 import type { CompanySettings } from '@/server/companySettings'
-import { silenceWatch } from '@/server/failures'
+import { NoList, silenceWatch } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
 import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
 import { ended, goOn, type SignInScreen } from './signInScreen'
 import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type Step, type StepName } from './steps'
 
 /** Gives whether there was anything to do. */
-async function take(step: Step, download: Download): Promise<boolean> {
+async function take(name: StepName, download: Download): Promise<boolean> {
+  const step: Step = steps[name]
   if (step.runs && !step.runs(download)) return false
   progress.value = step.text?.(download) ?? progress.value
-  await step.work?.(download)
+  try {
+    await step.work?.(download)
+  } catch (error) {
+    if (!(error instanceof NoList)) throw error
+    await logInfo({ file: 'index', location: name, description: 'The server sent no list: the stored one stays', isApiCall: true })
+  }
   return step.work !== undefined
 }
 
@@ -20,12 +27,11 @@ async function take(step: Step, download: Download): Promise<boolean> {
 async function CacheData(order: readonly StepName[], download: Download) {
   const isSilent = silenceWatch()
   for (const name of order) {
-    const step: Step = steps[name]
     try {
-      if (await take(step, download)) isSilent()
+      if (await take(name, download)) isSilent()
     } catch (error) {
       goOn(error)
-      if (!isSilent(error) && step.optional) continue
+      if (!isSilent(error) && (steps[name] as Step).optional) continue
       await download.screen.alert(download.screen.texts.warning_failedtocachedata)
       throw ended(error)
     }
@@ -48,7 +54,7 @@ async function refreshLists(download: Download): Promise<boolean> {
   const isSilent = silenceWatch()
   for (const name of refreshOrder) {
     try {
-      if (await take(steps[name], download)) isSilent()
+      if (await take(name, download)) isSilent()
     } catch (error) {
       goOn(error)
       if (isSilent(error)) return false
@@ -63,7 +69,8 @@ export async function refresh(settings: CompanySettings, screen: SignInScreen): 
   const found = (heard && (await GetCountsOfAllPendingNewItems().catch(goOn))) || noCounts
   // Vehicles have had a question of their own.
   const counts = { ...found, numberOfNewVehicles: 0 }
-  const isNew = Object.values(counts).some(count => count !== 0)
+  // A list without a count is fetched with what is new, and is none itself.
+  const isNew = Object.values(counts).some(Boolean)
   if (isNew) {
     if (await screen.offer(counts)) {
       await CacheData(downloadOrder, { kind: 'accepted', settings, counts, screen })

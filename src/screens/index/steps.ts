@@ -61,9 +61,9 @@ const optional = (step: Step): Step => ({ ...step, optional: true })
 
 type Counted = 'fleets' | 'vehicles' | 'tyrebrands' | 'tyrepatterns' | 'tyresizes'
 
-const countedText = (name: Counted, count: number, { kind, screen: { texts } }: Download) => {
+const countedText = (name: Counted, count: number | null, { kind, screen: { texts } }: Download) => {
   const text = kind === 'first' ? texts[`progress_cache${name}_initial`] : texts[`progress_cache${name}`]
-  return `${text} (${count} Items)`
+  return count === null ? text : `${text} (${count} Items)`
 }
 
 /** A long list, of which only what has changed is fetched. */
@@ -92,7 +92,7 @@ const downloadVehicles = ({ screen: { texts } }: Download, storeAxles: Parameter
 async function refreshVehicles(download: Download) {
   if (!(await download.screen.askToRefreshVehicles())) return
   const count = await pulls.GetCountOfVehicles()
-  if (!count) return
+  if (count === 0) return
   progress.value = countedText('vehicles', count, download)
   await downloadVehicles(download, async (axles, tx) => {
     await SignInRefreshAxleData(tx)
@@ -126,7 +126,7 @@ export const steps = {
   UpdateCache_CommonBrands: favourites('numberOfNewTyreBrands', UpdateCache_CommonBrands),
   UpdateCache_CommonSizes: favourites('numberOfNewTyreSizes', UpdateCache_CommonSizes),
   CacheOtcLinks: {
-    runs: ({ kind, counts }) => kind === 'first' || counts.numberOfNewOtcLinks > 0,
+    runs: ({ kind, counts }) => kind === 'first' || counts.numberOfNewOtcLinks !== 0,
     text: ({ kind }) => (kind === 'first' ? 'Caching OTC Links...' : null),
     work: async ({ kind }) => DownloadProductLinks(kind === 'first' ? 0 : await UpdateCache_GetLastUpdatedDate('cache_otclinks')),
   },
