@@ -87,7 +87,7 @@ export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
       referralParentJobId: inspection ? jobId - 1 : 0,
       externalJobId: place % 7 === 0 ? `EX/${7100 + place}` : null,
       TyreReport: place % 8 === 1,
-      workItemList: inspection && started ? inspectedWheels(jobId, vehicle, place < 36) : orderedWork(jobId, jobTypeId),
+      workItemList: inspection && started ? inspectedWheels(jobId, vehicle, place < 36) : orderedWork(jobId, jobTypeId, started),
     }
   })
 }

@@ -25,7 +25,7 @@ const workItem = (JobId: number, place: number, WorkItemTypeId: number, WheelPos
   IsNew: false, IsRemould: false, Barcode: null,
   TreadDepth_Outer: null, TreadDepth_Middle: null, TreadDepth_Inner: null, TreadDepth_RegroovedTo: null, Pressure: 0, TorquedTo: 0,
   Quantity: 0, SerialNumber: null, CasingBarcode: null, CasingDestinationId: 0, Comments: null, WheelRemoved: false,
-  NoTyreRemoved: false, CompletedDate: null, TabletInitiated: false, DotCode: null, LoadSpeedIndex: null, SpeedRating: null,
+  NoTyreRemoved: false, CompletedDate: 0, TabletInitiated: false, DotCode: null, LoadSpeedIndex: null, SpeedRating: null,
   OtcReference: null, ...over,
 })
 
@@ -54,6 +54,7 @@ const orders: Record<number, Order[]> = {
   2: [
     { item: type.fit, wheel: 'B1', also: [type.removal, type.balance, type.turnOnRim, type.valve] },
     { item: type.regroove, wheel: 'A2' },
+    { item: type.fullInspection, wheel: 'A1' },
   ],
   3: [
     { item: type.suppliedTyre, wheel: '', Quantity: 2, SerialNumber: 'NV 4471 0926' },
@@ -62,13 +63,22 @@ const orders: Record<number, Order[]> = {
   6: [
     { item: type.repair, wheel: 'B2', also: [type.majorRepair, type.tube], alsoFirst: true },
     { item: type.repair, wheel: 'DELETE' },
+    { item: type.fullInspection, wheel: 'A1' },
+    { item: type.quickInspection, wheel: 'A2' },
+    { item: type.fit, wheel: 'C1', also: [type.removal] },
   ],
 }
 
-export const orderedWork = (jobId: number, jobTypeId: number): WorkItem[] =>
+/** What a wheel with work done has, and when it was done. */
+const done = (place: number) => ({
+  TreadDepth_Outer: 7 + place % 3, TreadDepth_Middle: 8, TreadDepth_Inner: 6.5, Pressure: 110, CompletedDate: Date.UTC(2026, 11, 20, 9, place),
+})
+
+/** Of a job that was begun every other piece is done. */
+export const orderedWork = (jobId: number, jobTypeId: number, isBegun: boolean): WorkItem[] =>
   (orders[jobTypeId] ?? []).flatMap(({ item, wheel, also = [], alsoFirst, ...over }, row) => {
     const place = row * 10 + 1
-    const ordered = tyre(jobId + row)
+    const ordered = { ...tyre(jobId + row), ...(isBegun && row % 2 === 0 && done(row)) }
     const items = [
       workItem(jobId, place, item, wheel, { ...ordered, ...over }),
       ...also.map((child, again) =>
@@ -83,6 +93,4 @@ export const orderedWork = (jobId: number, jobTypeId: number): WorkItem[] =>
 /** What an inspection found, wheel by wheel. */
 export const inspectedWheels = (jobId: number, { OsvAxleConfig }: SampleVehicle, quick: boolean): WorkItem[] =>
   wheelsOf(OsvAxleConfig ?? '').map((wheel, place) =>
-    workItem(jobId, place + 1, quick ? type.quickInspection : type.fullInspection, wheel, {
-      TreadDepth_Outer: 7 + place % 3, TreadDepth_Middle: 8, TreadDepth_Inner: 6.5, Pressure: 110,
-    }))
+    workItem(jobId, place + 1, quick ? type.quickInspection : type.fullInspection, wheel, done(place)))

@@ -1,7 +1,19 @@
 import { CompiledQuery } from 'kysely'
 import { database } from '@/database/connection'
 import { TakePhoto } from '@/device/camera'
+import { openPage } from '@/device/page'
 import { scanCode } from '@/device/scanner'
+import { session } from '@/device/stores'
+import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
+import { LoadJobDetails } from '@/server/jobs'
+
+/** As a list of jobs will do it. */
+async function openJob(jobId: string) {
+  await SaveJobDetailsLocally(await LoadJobDetails(jobId))
+  session.remove('vehicledata')
+  session.set('currentjobid', jobId)
+  openPage('job-main')
+}
 
 /** Only builds for tests have it: the device's database, and what no screen asks for yet. */
 const door = {
@@ -9,6 +21,7 @@ const door = {
     (await database.executeQuery<Record<string, unknown>>(CompiledQuery.raw(statement, values))).rows,
   TakePhoto,
   scanCode,
+  openJob,
 }
 
 declare global {

@@ -11,13 +11,8 @@ export interface ScreenTexts<Key extends string = string> {
   english: Record<Key, string>
 }
 
-const files = {
-  french: 'lang/french.xml',
-  german: 'lang/german.xml',
-  italian: 'lang/italian.xml',
-  spanish: 'lang/spanish.xml',
-  swedish: 'lang/swedish.xml',
-}
+/** Each has a file; the page names it by its code, so that long words break. */
+const languages = { french: 'fr', german: 'de', italian: 'it', spanish: 'es', swedish: 'sv' }
 
 /** The texts of the chosen language by section; none for English, which stands in the screens. */
 const translated = shallowRef<Record<string, Texts>>({})
@@ -45,9 +40,9 @@ export function parseLanguageFile(file: string): Record<string, Texts> {
   return Object.fromEntries(sections) as Record<string, Texts>
 }
 
-async function read(language: keyof typeof files) {
+async function read(language: keyof typeof languages) {
   try {
-    const answer = await fetch(files[language])
+    const answer = await fetch(`lang/${language}.xml`)
     if (!answer.ok) throw new Error(answer.statusText)
     return parseLanguageFile(await answer.text())
   } catch (error) {
@@ -58,11 +53,12 @@ async function read(language: keyof typeof files) {
 }
 
 async function speak(chosen: string | null) {
-  const language = chosen !== null && Object.hasOwn(files, chosen) ? (chosen as keyof typeof files) : null
+  const language = chosen !== null && Object.hasOwn(languages, chosen) ? (chosen as keyof typeof languages) : null
   if (language === applied) return
   const texts = language && (await read(language))
   translated.value = texts ?? {}
   applied = texts && language
+  document.documentElement.lang = texts ? languages[language] : 'en'
 }
 
 /** Every screen applies the chosen language at its start and keeps it until it is left. */

@@ -12,6 +12,7 @@ export type SessionKey =
   | 'KorvelCompanySettings'
   | 'parentjobid'
   | 'policiesShown'
+  | 'previousPage'
   | 'sessiontoken'
   | 'usercompanyid'
   | 'username'

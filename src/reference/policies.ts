@@ -15,7 +15,7 @@ import type { Policy, PolicyFleetLink } from '@/server/records'
 
 const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
 
-async function storePolicies(policies: readonly Policy[], location: string, description: string) {
+const writer = (location: string, description: string) => async (policies: readonly Policy[]) => {
   const rows = rowsOf(policies, policy => [
     id(policy.PolicyId), policy.FleetId ?? null, wordsOr(policy.PolicyName, ''), wordsOr(policy.PolicyContent, ''),
     asSent(policy.LastModifiedDate), asSent(policy.StartDate), asSent(policy.EndDate), policy.CompanyId ?? null,
@@ -28,10 +28,8 @@ async function storePolicies(policies: readonly Policy[], location: string, desc
   await storeRows(insertRows('insert or replace', 'cache_policydetails', columns, rows), failure(location, description, 205))
 }
 
-export const UpdatePolicyDetails = (policies: readonly Policy[]) =>
-  storePolicies(policies, 'UpdatePolicyDetails', 'Failed to update policy data')
-export const InitialCachePolicyDetails = (policies: readonly Policy[]) =>
-  storePolicies(policies, 'InitialCachePolicyDetails', 'Failed to cache policy details')
+export const UpdatePolicyDetails = writer('UpdatePolicyDetails', 'Failed to update policy data')
+export const InitialCachePolicyDetails = writer('InitialCachePolicyDetails', 'Failed to cache policy details')
 
 export const DeletePolicies = (policyIds: readonly number[]) =>
   deleteRows('cache_policydetails', 'PolicyId', policyIds, timedFailure('DeletePolicies', 'Failed to delete policies'))
@@ -53,7 +51,7 @@ export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
 export const cachingPolicies = 'Caching policy details...'
 
 /** A chunk at a time, each with the ids above the last one's. */
-async function cachePolicies(pull: typeof CacheDataPull_CreatedPolicyDetails, since: number) {
+const policyChunks = (pull: typeof CacheDataPull_CreatedPolicyDetails) => async (since: number) => {
   let count = 0
   let last = 0
   for (;;) {
@@ -66,9 +64,12 @@ async function cachePolicies(pull: typeof CacheDataPull_CreatedPolicyDetails, si
   }
 }
 
+const CacheCreatedPolicies = policyChunks(CacheDataPull_CreatedPolicyDetails)
+const CacheUpdatedPolicies = policyChunks(CacheDataPull_UpdatedPolicyDetails)
+
 export async function PolicyDetailsInitialInstall() {
   const asked = Date.now()
-  await cachePolicies(CacheDataPull_CreatedPolicyDetails, 0)
+  await CacheCreatedPolicies(0)
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
 }
 
@@ -76,8 +77,8 @@ export async function PolicyDetailsInitialInstall() {
 export async function Update_PolicyDetails() {
   const asked = Date.now()
   const since = await UpdateCache_GetLastUpdatedDate('cache_policydetails')
-  await cachePolicies(CacheDataPull_CreatedPolicyDetails, since)
-  await cachePolicies(CacheDataPull_UpdatedPolicyDetails, since)
+  await CacheCreatedPolicies(since)
+  await CacheUpdatedPolicies(since)
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
 }
 

@@ -1,9 +1,7 @@
 import { device } from '@/device/stores'
 import { GetTabletSetting } from '@/database/settings'
 import { SignalKorvel } from '@/server/account'
-import { inPassing } from '@/server/failures'
-import { duringUpload, UploadCachedData, uploadInProgress } from './run'
-import { sendPhotosOnPause } from './snapshots'
+import { duringUpload, inPassing, UploadCachedData, uploadInProgress } from './run'
 
 const UPLOAD_TIMERTICK = 1000
 const NEWUPLOAD_SIGNALTIMER = 8000
@@ -29,7 +27,6 @@ export function screenOpens() {
   allowed = null
   starting = false
   afterRun = async () => {}
-  sendPhotosOnPause(true)
 }
 export function screenIsOpen() {
   if (!starting) allowed = false
@@ -68,7 +65,6 @@ async function startTimer(every: Every, screen: string) {
   const mayRun = await CheckIfAutoUploadAllowed(screen)
   allowed = mayRun
   if (!mayRun) return
-  sendPhotosOnPause((await GetTabletSetting('sendphotosonpause')) === 'true')
   await inPassing(SignalKorvel())
   every(UPLOAD_TIMERTICK, tick)
 }

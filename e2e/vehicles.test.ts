@@ -1,0 +1,39 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { device, openApp, picture, sql, useBrowser } from './browser'
+
+useBrowser()
+
+/** Signs in on a device that has all its data, and opens a job. */
+async function openJob(page: Page, jobId: string) {
+  await page.fill('#input_username', 'sam.hartley')
+  await page.fill('#input_password', 'tyres')
+  await page.click('#button_signin')
+  await page.waitForSelector('#text_username')
+  await page.evaluate(id => window.brenlow.openJob(id), jobId)
+  await page.waitForSelector('.vehicle')
+  await page.waitForSelector('#all.shown')
+}
+
+/** The pictures of the tyres, in the order in which they are drawn. */
+const tyres = (page: Page) => page.locator('.tyre img').evaluateAll(pictures =>
+  pictures.map(picture => `${picture.getAttribute('alt')} ${picture.getAttribute('src')!.match(/tyre-(.*)\.svg/)![1]}`))
+
+test('a job shows its vehicle with the state of the work at every tyre', async () => {
+  const page = await openApp(await device())
+  await openJob(page, '50054')
+  expect(await page.locator('#label_regnumber').innerText()).toBe('CL74 OGB')
+  expect((await tyres(page)).slice(0, 6)).toEqual([
+    'A1 ticked-inspection', 'A2 work-quickinspection', 'B1 hd', 'B2 ticked-work', 'C1 ticked-work', 'C2 hd',
+  ])
+  expect(await page.getByRole('button', { name: 'B2' }).innerText()).toMatch(/6.5\/8\/7\s+110 psi/)
+  await picture(page, 'jobmain')
+  await page.click('#button_sidebar')
+  await page.waitForSelector('#key_heading_warnings')
+  await picture(page, 'jobmain-key')
+  await page.click('#button_sidebar_close')
+  await page.getByRole('button', { name: 'C2' }).click()
+  await page.waitForFunction(() => sessionStorage.getItem('currentwheelpos') === 'C2')
+  expect(await sql(page, `select description from log where location = 'img.tyre on click'`))
+    .toEqual([{ description: 'Editting details for wheel position C2' }])
+})

@@ -1,0 +1,26 @@
+export const jobMainTexts = {
+  section: 'vehicle_details',
+  english: {
+    translation_pageheading: 'Job',
+    label_front: 'Front',
+    language_axle: 'Axle',
+    button_label_addschema: 'Add Axle Config.',
+    button_label_editschema: 'Edit Axle Config.',
+    button_label_reassignpositions: 'Reassign positions',
+    button_changevehicle: 'Choose Different Vehicle',
+    /** Read out: the button has only a sign. */
+    button_sidebar: 'What the pictures mean',
+    key_heading_workpending: 'Work Pending:',
+    key_label_workpending: 'Scheduled Work Pending',
+    key_label_inspectionpending: 'Inspection Pending',
+    key_label_fitpending: 'Supply / Fit Pending',
+    key_heading_workcomplete: 'Work Complete:',
+    key_label_workcomplete: 'Scheduled Work Complete',
+    key_label_inspectioncomplete: 'Inspection Complete',
+    key_label_fitcomplete: 'Supply / Fit Complete',
+    key_heading_warnings: 'Warnings:',
+    key_label_pressurewarning: 'Tyre Pressure Warning',
+    key_label_treadwarning: 'Tread Depth Warning',
+    key_label_twinningwarning: 'Twinning Required',
+  },
+}
