@@ -5,7 +5,7 @@ import { progress } from '@/database/progress'
 import { run } from '@/database/query'
 import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
 import { GetAllFleetAuditJobs_Count, GetKorvelPausedFleetAuditJobs, type FleetAuditJobRecord } from '@/server/audits'
-import { CallFailed, silenceWatch } from '@/server/failures'
+import { CallFailed, isSilence, mostSilences } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
 
 /** The vehicle stands where it is being inspected. */
@@ -44,9 +44,10 @@ export async function CacheFleetAuditsOnHold() {
   const { paused } = await GetKorvelPausedFleetAuditJobs()
   if (!paused.all.length) return
   progress.value = 'Fleet Audits On Hold Downloaded...'
-  const isSilent = silenceWatch()
+  let silences = 0
   for (const [place, audit] of paused.all.entries()) {
     progress.value = `Caching Fleet Audits On Hold...(${place}/${paused.all.length} Items Cached)`
-    if (isSilent(await store(audit))) return
+    silences = isSilence(await store(audit)) ? silences + 1 : 0
+    if (silences === mostSilences) return
   }
 }

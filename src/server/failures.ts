@@ -29,17 +29,11 @@ export class CallFailed extends Reported {
 /** The server answered, but sent no value for a list. The stored one stays, and what goes on without it may. */
 export class NoList extends Error {}
 
-/**
- * Is told how each call ended. Gives whether the server has been silent twice running: to wait for more would keep the person
- * for ever.
- */
-export function silenceWatch() {
-  let silences = 0
-  return (error?: unknown) => {
-    silences = error instanceof CallFailed && error.request.kind === 'timeout' ? silences + 1 : 0
-    return silences >= 2
-  }
-}
+/** Nothing came in time. */
+export const isSilence = (error: unknown) => error instanceof CallFailed && error.request.kind === 'timeout'
+
+/** So many running, and a chain of calls is given up: to wait for more would keep the person for ever. */
+export const mostSilences = 2
 
 /** The server no longer knows the session: the sign-in screen is open, and nothing of the caller's chain goes on. */
 export class SignedOut extends Error {}

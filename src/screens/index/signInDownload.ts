@@ -3,39 +3,44 @@ import { progress } from '@/database/progress'
 import { UpdateTabletDetailValue_ForDetailsName, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfUnsyncedJobs } from '@/jobs/counts'
 import type { CompanySettings } from '@/server/companySettings'
-import { NoList, silenceWatch } from '@/server/failures'
+import { isSilence, mostSilences, NoList } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
 import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
 import { ended, goOn, type SignInScreen } from './signInScreen'
 import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type Step, type StepName } from './steps'
 
-/** Gives whether there was anything to do. */
-async function take(name: StepName, download: Download): Promise<boolean> {
-  const step: Step = steps[name]
-  if (step.runs && !step.runs(download)) return false
-  progress.value = step.text?.(download) ?? progress.value
-  try {
-    await step.work?.(download)
-  } catch (error) {
-    if (!(error instanceof NoList)) throw error
-    await logInfo({ file: 'index', location: name, description: 'The server sent no list: the stored one stays', isApiCall: true })
-  }
-  return step.work !== undefined
-}
-
-/** The first step that fails ends it, with one word to the person. What was stored before stays. */
-async function CacheData(order: readonly StepName[], download: Download) {
-  const isSilent = silenceWatch()
+/**
+ * Takes the steps in their order. A refresh passes over what fails, a download over what is optional, as long as the server
+ * answers. What was stored before stays. Resolves to whether it came to the end.
+ */
+async function takeSteps(order: readonly StepName[], download: Download): Promise<boolean> {
+  let silences = 0
   for (const name of order) {
+    const { runs, text, work, optional }: Step = steps[name]
+    if (runs && !runs(download)) continue
+    progress.value = text?.(download) ?? progress.value
+    if (!work) continue
     try {
-      if (await take(name, download)) isSilent()
+      await work(download)
+      silences = 0
     } catch (error) {
+      silences = isSilence(error) ? silences + 1 : 0
+      if (error instanceof NoList) {
+        await logInfo({ file: 'index', location: name, description: 'The server sent no list: the stored one stays', isApiCall: true })
+        continue
+      }
       goOn(error)
-      if (!isSilent(error) && (steps[name] as Step).optional) continue
-      await download.screen.alert(download.screen.texts.warning_failedtocachedata)
-      throw ended(error)
+      if (silences === mostSilences || !(optional || download.kind === 'refresh')) return false
     }
   }
+  return true
+}
+
+/** What fails is told with one word. */
+async function CacheData(order: readonly StepName[], download: Download) {
+  if (await takeSteps(order, download)) return
+  await download.screen.alert(download.screen.texts.warning_failedtocachedata)
+  throw ended()
 }
 
 const recordSyncedStatus = async () => UpdateTabletSyncedStatus((await GetCountOfUnsyncedJobs()) === 0)
@@ -49,23 +54,9 @@ export async function firstDownload(settings: CompanySettings, screen: SignInScr
   await recordSyncedStatus()
 }
 
-/** Passes over what fails, as long as the server answers. Resolves to whether it still does. */
-async function refreshLists(download: Download): Promise<boolean> {
-  const isSilent = silenceWatch()
-  for (const name of refreshOrder) {
-    try {
-      if (await take(name, download)) isSilent()
-    } catch (error) {
-      goOn(error)
-      if (isSilent(error)) return false
-    }
-  }
-  return true
-}
-
 /** Brings the lists up to date and offers what is new. Resolves to whether the person was asked about it. */
 export async function refresh(settings: CompanySettings, screen: SignInScreen): Promise<boolean> {
-  const heard = await refreshLists({ kind: 'refresh', settings, counts: noCounts, screen })
+  const heard = await takeSteps(refreshOrder, { kind: 'refresh', settings, counts: noCounts, screen })
   const found = (heard && (await GetCountsOfAllPendingNewItems().catch(goOn))) || noCounts
   // Vehicles have had a question of their own.
   const counts = { ...found, numberOfNewVehicles: 0 }
