@@ -5,8 +5,9 @@ import { failure, timedFailure } from '@/database/log'
 import { one, oneDecoded, raw } from '@/database/query'
 import { datedWriter, id, words, wordsOr } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
-import { CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes } from '@/server/pulls'
-import type { TyreBrand, TyrePattern, TyreSize } from '@/server/records'
+import {
+  CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes, type TyreBrand, type TyrePattern, type TyreSize,
+} from '@/server/pulls'
 
 export const UpdateCache_TyreSizeData = datedWriter({
   location: 'UpdateCache_TyreSizeData',

@@ -7,7 +7,7 @@ import type { TableName } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type {
   DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
-} from '@/server/records'
+} from '@/server/pulls'
 
 // Short lists of the server that the fitter picks from, each replaced whole.
 

@@ -6,8 +6,10 @@ import { allDecoded, one, oneDecoded } from '@/database/query'
 import { asSent, id, rowsOf, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, wholeNumber, type Id } from '@/database/text'
-import { CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes } from '@/server/pulls'
-import type { CasingDestination, Described, RemovalReason, WorkItemType } from '@/server/records'
+import {
+  CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes, type CasingDestination, type Described,
+  type RemovalReason, type WorkItemType,
+} from '@/server/pulls'
 
 /** What follows `description` in the names of columns and fields. */
 const suffixes = { german: '_de', spanish: '_es', french: '_fr', swedish: '_se', italian: '_it' } as const

@@ -9,8 +9,7 @@ import { progress } from '@/database/progress'
 import { allDecoded, one, oneDecoded, orNull, run } from '@/database/query'
 import { datedWriter, id, words, wordsOr } from '@/database/rows'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
-import { GetActiveFleets, GetDeactivatedFleets } from '@/server/pulls'
-import type { Fleet } from '@/server/records'
+import { GetActiveFleets, GetDeactivatedFleets, type Fleet } from '@/server/pulls'
 import { pullFleet } from '@/server/vehicles'
 
 const names = (name: string, code: string | null) => ({

@@ -1,7 +1,8 @@
 import { failure } from '@/database/log'
 import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
-import { CacheDataPull_AccessibleCompanies, CacheDataPull_AccessibleLocations, CacheDataPull_UsersCompanyDetails } from '@/server/pulls'
-import type { FleetLocation } from '@/server/records'
+import {
+  CacheDataPull_AccessibleCompanies, CacheDataPull_AccessibleLocations, CacheDataPull_UsersCompanyDetails, type FleetLocation,
+} from '@/server/pulls'
 
 const text = (value: string | null) => wordsOr(value, 'null')
 

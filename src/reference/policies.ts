@@ -10,8 +10,8 @@ import { asSent, DeleteAllFromCacheTable_ForTableName, deleteRows, id, rowsOf, s
 import { wholeNumber, type Id } from '@/database/text'
 import {
   CacheDataPull_CreatedPolicyDetails, CacheDataPull_PolicyFleetLinks, CacheDataPull_UpdatedPolicyDetails, GetDeactivatedPolicyFleetLinks,
+  type Policy, type PolicyFleetLink,
 } from '@/server/pulls'
-import type { Policy, PolicyFleetLink } from '@/server/records'
 
 const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
 

@@ -5,8 +5,7 @@ import { failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { asSent, id, rowsOf } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
-import { GetOtcTyreLinks } from '@/server/pulls'
-import type { TyreProduct } from '@/server/records'
+import { GetOtcTyreLinks, type TyreProduct } from '@/server/pulls'
 
 /** Writes the products over the stored ones, without a date. */
 export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {

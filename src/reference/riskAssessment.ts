@@ -3,8 +3,9 @@ import { failure } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
 import { id, wholeWriter, words, wordsOr } from '@/database/rows'
 import { flagOf } from '@/database/text'
-import { GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions } from '@/server/pulls'
-import type { RiskAssessmentQuestion, RiskAssessmentQuestionJobType } from '@/server/records'
+import {
+  GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions, type RiskAssessmentQuestion, type RiskAssessmentQuestionJobType,
+} from '@/server/pulls'
 
 const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
   location: 'CacheRiskAssessmentQuestionJobTypes',

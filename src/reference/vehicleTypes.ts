@@ -4,7 +4,7 @@ import { timedFailure } from '@/database/log'
 import { allDecoded, oneDecoded, orNull } from '@/database/query'
 import { id, wholeWriter, words } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
-import type { StatusReason, VehicleType } from '@/server/records'
+import type { StatusReason, VehicleType } from '@/server/pulls'
 
 /** What each type of vehicle asks of a wheel position, by column: 0 must be given, 1 may be, 2 is not shown. */
 const fields = {
