@@ -2,8 +2,8 @@ import { sql, type CompiledQuery } from 'kysely'
 import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from './batches'
 import { database, transaction, type Queries } from './connection'
 import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from './dating'
-import { CreateLogEntry, failure, message, Reported, reported, timedFault, type Failure } from './log'
-import type { schema, TableName } from './schema/schema'
+import { CreateLogEntry, failure, logInfo, message, Reported, reported, timedFault, type Failure } from './log'
+import { schema, type TableName } from './schema/schema'
 import { encodeText } from './text'
 
 type Values = readonly (string | number | null)[]
@@ -62,6 +62,19 @@ export function rowsInPlace<Record>(records: readonly Record[], row: (record: Re
   return rows
 }
 
+/** Of records that the server lists twice the later holds, and the log is told. */
+export function latest<Record>(records: readonly Record[], key: (record: Record) => unknown, location: string): Record[] {
+  const held = new Map<unknown, Record>()
+  for (const record of records) held.set(key(record), record)
+  const leftOut = records.length - held.size
+  if (leftOut) void logInfo({ file: 'datacommon', location, description: 'The server listed records twice', details: `Records left out: ${leftOut}` })
+  return [...held.values()]
+}
+
+/** The same of rows, where they begin with the table's key. */
+const latestRows = (table: TableName, columns: readonly string[], rows: Values[], location: string) =>
+  columns[0] === Object.keys(schema[table].columns)[0] ? latest(rows, ([key]) => key, location) : rows
+
 export const clearTable = (table: TableName): CompiledQuery => sql`delete from ${sql.table(table)}`.compile(database)
 
 interface DatedList<Name extends TableName & DatedTable, Record> extends List<Name, Record> {
@@ -84,7 +97,7 @@ export const datedWriter =
     if (!records.length) return
     const rows = (completeRefresh ? rowsInPlace : rowsOf)(records, row, location)
     if (!rows.length) return
-    const inserts = insertRows('insert or replace', table, columns, rows)
+    const inserts = insertRows('insert or replace', table, columns, latestRows(table, columns, rows, location))
     await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table)] : []), ...inserts], { label, total: records.length })
     for (const index of indexes) await index()
     // Last: without it all of this is done again.
@@ -100,12 +113,13 @@ interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
   label?: string
 }
 
-/** Replaces the whole table, in the order of the records, or leaves it as it was. Of two records with one key the later holds. */
+/** Replaces the whole table, in the order of the records, or leaves it as it was. */
 export const wholeWriter =
   <Name extends TableName, Record>({ table, columns, row, location, undeleted, unstored, label }: WholeList<Name, Record>) =>
   (records: readonly Record[], on: Queries = database) =>
     transaction(async tx => {
-      const inserts = insertRows('insert or replace', table, columns, rowsInPlace(records, row, location))
+      const rows = latestRows(table, columns, rowsInPlace(records, row, location), location)
+      const inserts = insertRows('insert or replace', table, columns, rows)
       await storeRows([clearTable(table)], undeleted, tx)
       if (label) await SqliteNewBatchTransaction(inserts, { label, total: records.length, count: 1 }, tx)
       else await storeRows(inserts, unstored, tx)

@@ -101,6 +101,14 @@ test.each([
   expect((await rows('select description from cache_tyreremovalreasons order by id')).flat()).toEqual(texts)
 })
 
+test.each([
+  ['GetRemovalReasons', descriptions.UpdateCache_TyreRemovalReasons],
+  ['GetCasingDestinations', descriptions.UpdateCache_CasingDestinations],
+])('%s of which nothing can be read is a failure, to be repeated', async (name, write) => {
+  await answers(`/TabletAPI/${name}`, [{ Description: 'No id' }])
+  await expect(write()).rejects.toThrow('No record could be read')
+})
+
 test('the whole lists replace their tables in the order of the server, or leave them', async () => {
   const list = [{ KorvelSiteConditionId: 9, Condition: `"Wet" it's` }, { KorvelSiteConditionId: 2, Condition: 'Ice' }]
   await choices.CacheSiteConditions(list)
@@ -113,6 +121,7 @@ test('the whole lists replace their tables in the order of the server, or leave 
   await choices.CacheSiteConditions([])
   expect(await choices.GetTabletSiteConditions()).toEqual([])
   await choices.CacheFollowUpWorkOptions([{ KorvelFollowUpWorkOptionId: 1, Name: 'A' }, { KorvelFollowUpWorkOptionId: 1, Name: `"B"` }])
+  expect(await log()).toContainEqual(['CacheFollowUpWorkOptions', 'The server listed records twice', 0])
   await expect(choices.CacheFollowUpWorkOptions([{ Name: 'No id' } as never])).rejects.toThrow()
   expect(await choices.GetTabletFollowUpWorkOptionById(1)).toBe('"B"')
 })

@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
 import { allDecoded, one, oneDecoded } from '@/database/query'
-import { asSent, id, rowsOf, storeRows, type List } from '@/database/rows'
+import { asSent, id, rowsInPlace, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, wholeNumber, type Id } from '@/database/text'
 import {
@@ -42,7 +42,7 @@ const describedWriter =
     const records = await pull()
     if (!records.length) return
     const suffix = await chosenSuffix()
-    const rows = rowsOf(records, record => row(record, describe(record, suffix)), location)
+    const rows = rowsInPlace(records, record => row(record, describe(record, suffix)), location)
     await storeRows(insertRows('insert or replace', table, columns, rows), failure(location, `Failed to update ${told}`, 201))
     if (table !== 'cache_tyreremovalreasons') await UpdateCache_UpdateLastUpdatedDate(Date.now(), table)
   }

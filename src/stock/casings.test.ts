@@ -38,7 +38,7 @@ test.each(lists)('%s is replaced whole, or left', async (table, write, records, 
     await expect(replace(records)).rejects.toThrow()
     expect(await held()).toEqual(stored)
   }
-  expect((await rows('select description from log')).flat()).toEqual([unstored, undeleted])
+  expect((await rows(`select description from log where iserror = 'true'`)).flat()).toEqual([unstored, undeleted])
   await rows('drop trigger no_delete')
   await replace([])
   expect(await held()).toEqual(table === 'cache_casingstockids' ? stored : [])

@@ -51,10 +51,15 @@ test('what waits for the warehouse is not taken for other stock, nor lost', asyn
   expect(await rows('select id, itemId from cache_vehiclestock order by id')).toEqual([[2, 0], [4, 8]])
 })
 
+test('of a casing that is listed twice the later record holds', async () => {
+  await UpdateCache_VehicleStock([item(6, { IsCasing: true, Serial: 'S1' }), item(6, { IsCasing: true, Serial: 'S2' })])
+  expect(await rows('select itemId, casingSerialNumber from cache_casings')).toEqual([[6, 'S2']])
+})
+
 test('a rebuild that fails leaves both tables', async () => {
   await UpdateCache_VehicleStock([item(1), item(2, { IsCasing: true })])
   const before = [await van(), await casings()]
-  const twice = item(6, { IsCasing: true })
-  await expect(UpdateCache_VehicleStock([item(5), twice, twice])).rejects.toThrow('Batch transaction query failed')
+  await rows(`create trigger refuse before insert on cache_casings begin select raise(abort, 'no'); end`)
+  await expect(UpdateCache_VehicleStock([item(5), item(6, { IsCasing: true })])).rejects.toThrow('Batch transaction query failed')
   expect([await van(), await casings()]).toEqual(before)
 })

@@ -3,7 +3,7 @@ import { insertRows, SqliteBatchTransaction } from '@/database/batches'
 import { transaction } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
-import { asSent, clearTable, id, rowsInPlace, type List } from '@/database/rows'
+import { asSent, clearTable, id, latest, rowsInPlace, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import type { WarehouseItem } from '@/server/stock'
 
@@ -69,7 +69,7 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[]) 
       ...insertsOf(vanStock, items.filter(({ IsCasing }) => !IsCasing)),
       old.compile(),
       clearTable('cache_casings'),
-      ...insertsOf(casings, items.filter(({ IsCasing }) => IsCasing)),
+      ...insertsOf(casings, latest(items.filter(({ IsCasing }) => IsCasing), ({ ItemId }) => ItemId, location)),
     ], tx)
   })
 }

@@ -78,7 +78,6 @@ test('a job that the server does not have in full keeps its vehicle', async () =
 test.each([
   ['fails', { status: 500 }, CallFailed],
   ['is empty', { body: [] }, 'no vehicles'],
-  ['names a vehicle twice', { body: [vehicle(1), vehicle(1)], times: 1 }, 'Batch transaction query failed'],
   ['can not be read', { body: [{}], times: 1 }, 'No vehicle could be read'],
 ])('a download that %s leaves all as it was', async (_, answer, failure) => {
   await rows(`insert into cache_vehicledata (id) values ('7')`)
@@ -87,6 +86,15 @@ test.each([
   await expect(cache.UpdateCache_VehicleData(texts, async () => {})).rejects.toThrow(failure)
   expect(await ids()).toEqual(['7'])
   expect(await dated()).toEqual([])
+})
+
+test('of a vehicle that is listed twice the later record holds, with its axles', async () => {
+  await rows(`insert into jobs (id, vehicleid, status) values ('j', 2, 4)`)
+  await rows(`insert into cache_vehicledata (id) values ('2')`)
+  const found = await download(vehicle(1), vehicle(2), vehicle(1, { Make: 'New', OsvAxleConfig: '2S;' }), vehicle(2, { Make: 'New', OsvAxleConfig: '2S;' }))
+  expect(await rows('select id, make, osvaxleconfig from cache_vehicledata order by id')).toEqual([['1', 'New', '2S;'], ['2', 'New', '2S;']])
+  expect(found.map(({ vehicleId, axleOrder }) => [vehicleId, axleOrder])).toEqual([[1, 0], [2, 0]])
+  expect(await rows('select description, details from log')).toEqual([['The server listed records twice', '%22Records left out: 2%22']])
 })
 
 test('a vehicle or layout that can not be read stops no other', async () => {

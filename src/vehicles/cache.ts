@@ -8,7 +8,7 @@ import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, Reported, reported, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, allDecoded, oneDecoded } from '@/database/query'
-import { id, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
+import { id, latest, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { CacheChunkDataPull_Vehicles, type VehicleChunkRecord } from '@/server/vehicles'
@@ -90,7 +90,7 @@ interface ProgressTexts {
 export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: (axles: ParsedAxle[], tx: Queries) => Promise<void>) {
   // What the server changes meanwhile belongs to the next time.
   const asked = Date.now()
-  const vehicles = await CacheChunkDataPull_Vehicles(texts.count)
+  const vehicles = latest(await CacheChunkDataPull_Vehicles(texts.count), ({ VehicleId }) => VehicleId, 'UpdateCache_VehicleData')
   if (!vehicles.length) throw new Reported('The server sent no vehicles')
   progress.value = texts.downloaded
   const axles: ParsedAxle[] = []
