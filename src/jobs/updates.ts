@@ -18,6 +18,11 @@ export const UpdateJobStatus_ForJobId = (jobId: string, statusId: number, on: Qu
   changeJob(jobId, { status: statusId, lastmodifieddate: Date.now() },
     failure('UpdateJobStatus_ForJobId', 'Failed to update job status', 202), on)
 
+/** So that the fitter can complete or cancel it again. */
+export const SetJobStatusToPaused_ForJobId = (jobId: string, on: Queries = database) =>
+  changeJob(jobId, { paused: 'true', status: JobStatus.Paused },
+    failure('PushJob/FailedToPushJobHandler/SetJobStatusToPaused_ForJobId', 'Failed to set job status to paused', 202, 'backgroundupload'), on)
+
 export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, on: Queries = database) =>
   changeJob(jobId, { synced: flagOf(synced) },
     failure('UpdateJobSyncedStatus_ForJobId', 'Failed to update job synced status', 202), on)

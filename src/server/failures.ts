@@ -38,6 +38,16 @@ export const mostSilences = 2
 /** The server no longer knows the session: the sign-in screen is open, and nothing of the caller's chain goes on. */
 export class SignedOut extends Error {}
 
+/** For what goes on without the answer, but not without the session: null where there is none. */
+export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer | null> {
+  try {
+    return await call
+  } catch (error) {
+    if (error instanceof SignedOut) throw error
+    return null
+  }
+}
+
 const most = 2000
 let signingOut: Promise<void> | null = null
 

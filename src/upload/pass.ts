@@ -1,11 +1,11 @@
 import { sql } from 'kysely'
-import { database, transaction, type Queries } from '@/database/connection'
-import { JobStatus } from '@/database/kinds'
+import { database, transaction } from '@/database/connection'
 import { failure, reported, timedFault } from '@/database/log'
-import { all, one, raw, run } from '@/database/query'
+import { all, one, raw } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { CheckIfJobExists, GetJobByBatchNumber } from '@/jobs/lookups'
+import { SetJobStatusToPaused_ForJobId } from '@/jobs/updates'
 import { CheckConnectionToServer } from '@/server/connection'
 import { SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from './databaseUpdate'
@@ -25,11 +25,6 @@ const readItems = (ids: readonly number[] | null, heldToo: readonly number[] = [
       and (${ids === null} or id in (select value from json_each(${JSON.stringify(ids)})))
     order by id in (select value from json_each(${JSON.stringify(heldToo)})), createddate, id`, database),
   failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file))
-
-/** So that the fitter can complete it again. */
-export const SetJobStatusToPaused_ForJobId = (jobId: string, on: Queries = database) =>
-  run(on.updateTable('jobs').set({ paused: 'true', status: JobStatus.Paused }).where('id', '=', jobId),
-    failure('PushJob/FailedToPushJobHandler/SetJobStatusToPaused_ForJobId', 'Failed to set job status to paused', 202, file))
 
 /** Whether the item's details are gone, or belong to another job. */
 async function CheckUploadQueueForDiscrepancy(item: Item): Promise<boolean> {

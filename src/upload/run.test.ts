@@ -6,6 +6,7 @@ import { UpdateTabletSetting } from '@/database/settings'
 import { itemTypes } from './itemTypes'
 import { keep, remove } from './outcome'
 import { duringUpload, UploadCachedData } from './run'
+import { AddJobToUploadQueue } from './snapshots'
 import { CheckIfAutoUploadAllowed, PauseUploadTimer, ResumeUploadTimer, screenIsOpen, screenOpens, StartBackgroundUploadTimer } from './timer'
 
 beforeEach(() => {
@@ -85,6 +86,18 @@ test('a run starts with the eighth tick; a pause keeps the countdown', async () 
   await turn(1)
   await duringUpload(async () => {})
   expect(after).toHaveBeenCalledTimes(1)
+})
+
+test('a setting leaves photos out of pauses, where the screen has a timer', async () => {
+  await rows(`insert into jobs (id) values ('7')`)
+  await rows(`insert into photos (jobid, synced) values ('7', 'false')`)
+  await UpdateTabletSetting('sendphotosonpause', false)
+  await openScreen()
+  await AddJobToUploadQueue('7', false)
+  expect(await rows('select jobqueueid from queue_photos')).toEqual([])
+  screenOpens()
+  await AddJobToUploadQueue('7', false)
+  expect(await rows('select jobqueueid from queue_photos')).toEqual([[2]])
 })
 
 test('the default torque wrench number is forgotten after 12 hours, also during a pause', async () => {

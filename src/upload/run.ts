@@ -3,22 +3,12 @@ import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database
 import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue, GetCountOfUnsyncedJobs } from '@/jobs/counts'
 import { SignalKorvel } from '@/server/account'
 import { CheckConnectionToServer } from '@/server/connection'
-import { SignedOut } from '@/server/failures'
+import { inPassing } from '@/server/failures'
 import { AlertKorvel_QueueUploadEnd, AlertKorvel_QueueUploadStart, CheckForRemoteUploadQueueRelease } from '@/server/notices'
 import { ProcessUploadQueue } from './pass'
 import { uploading } from './progress'
 import { UploadQueue_ReleaseAllItems } from './queue'
 import { GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
-
-/** The run does without the answer, but not without the session. */
-export async function inPassing(call: Promise<unknown>): Promise<unknown> {
-  try {
-    return await call
-  } catch (error) {
-    if (error instanceof SignedOut) throw error
-    return null
-  }
-}
 
 async function RemoteReleaseHeldItemsCheck() {
   if ((await inPassing(CheckForRemoteUploadQueueRelease())) === true) await UploadQueue_ReleaseAllItems()

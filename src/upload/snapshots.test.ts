@@ -2,9 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { database } from '@/database/connection'
 import { Reported } from '@/database/log'
-import { UpdateTabletSetting } from '@/database/settings'
 import { prompts } from '@/device/prompts'
-import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
+import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue, sendPhotosOnPause } from './snapshots'
 
 const copies = async () => ({
   jobs: await database.selectFrom('queue_jobs').selectAll().execute(),
@@ -113,12 +112,13 @@ test('a completed job is copied with its work and what photos the server lacks, 
   })
 })
 
-test('a pause carries photos by choice, and the version that it was made with', async () => {
+test('a pause carries the version that it was made with, and photos where they are wanted', async () => {
   await workedJob()
   await rows(`insert into jobs (id, mileage, vehicleid, locationid) values ('845002', '', null, '12')`)
   await AddJobToUploadQueue('845001', false)
-  await UpdateTabletSetting('sendphotosonpause', false)
+  sendPhotosOnPause(false)
   await AddJobToUploadQueue('845002', false)
+  sendPhotosOnPause(true)
   expect(await rows('select type, itemid from uploadqueue')).toEqual([['pause', 1], ['pause', 2]])
   expect(await rows('select VersionNumOnPause, mileage, vehicleid, locationid from queue_jobs'))
     .toEqual([['3.1', 120450, '3001', '-1'], ['null', 0, 'NULL', '12']])

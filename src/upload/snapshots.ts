@@ -2,7 +2,6 @@ import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, logInfo, reported, timedFault } from '@/database/log'
 import { one, raw, run } from '@/database/query'
-import { GetTabletSetting } from '@/database/settings'
 import { AddQueueItem } from './queue'
 import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
 
@@ -19,6 +18,11 @@ const CreatePhotosSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
   run(raw(copyInto('queue_photos', ProducePhotoList(jobId, jobQueueId)), tx),
     { ...failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201, file), alert: 'Failed to load photos' })
 
+let setting_SendPhotosOnPause = true
+
+/** Settled by the timer of the screen; where none runs, a paused job takes its photos along. */
+export const sendPhotosOnPause = (wanted: boolean) => void (setting_SendPhotosOnPause = wanted)
+
 async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries): Promise<number> {
   const snapshot = await one(raw(copyInto('queue_jobs', jobList(jobId, isComplete)), tx),
     failure('CreateJobSnapshot', 'Failed to create job snapshot', 202, file))
@@ -27,7 +31,7 @@ async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries
       { ...failure('CreateJobSnapshot', 'Failed to generate SQL query', 100, file), details: timedFault })
   }
   await CreateWorkItemsSnapshot(snapshot.id, jobId, tx)
-  if (isComplete || (await GetTabletSetting('sendphotosonpause', tx)) === 'true') await CreatePhotosSnapshot(snapshot.id, jobId, tx)
+  if (isComplete || setting_SendPhotosOnPause) await CreatePhotosSnapshot(snapshot.id, jobId, tx)
   return snapshot.id
 }
 

@@ -1,7 +1,9 @@
 import { device } from '@/device/stores'
 import { GetTabletSetting } from '@/database/settings'
 import { SignalKorvel } from '@/server/account'
-import { duringUpload, inPassing, UploadCachedData, uploadInProgress } from './run'
+import { inPassing } from '@/server/failures'
+import { duringUpload, UploadCachedData, uploadInProgress } from './run'
+import { sendPhotosOnPause } from './snapshots'
 
 const UPLOAD_TIMERTICK = 1000
 const NEWUPLOAD_SIGNALTIMER = 8000
@@ -27,6 +29,7 @@ export function screenOpens() {
   allowed = null
   starting = false
   afterRun = async () => {}
+  sendPhotosOnPause(true)
 }
 export function screenIsOpen() {
   if (!starting) allowed = false
@@ -65,6 +68,7 @@ async function startTimer(every: Every, screen: string) {
   const mayRun = await CheckIfAutoUploadAllowed(screen)
   allowed = mayRun
   if (!mayRun) return
+  sendPhotosOnPause((await GetTabletSetting('sendphotosonpause')) === 'true')
   await inPassing(SignalKorvel())
   every(UPLOAD_TIMERTICK, tick)
 }
