@@ -10,6 +10,7 @@ import { GetOtcTyreLinks } from '@/server/pulls'
 import { AuthenticateLogin } from '@/server/account'
 import { UpdateCache_VehicleAxleData } from '@/vehicles/axles'
 import { UpdateCache_VehicleData } from '@/vehicles/cache'
+import { GetVehicleByRegOrFleetCode } from '@/vehicles/search'
 
 const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
 const ms = (value: number) => `${value < 10 ? value.toFixed(1) : Math.round(value)} ms`
@@ -86,7 +87,7 @@ async function bench(user: string, password: string) {
   const vehicles = await watched(downloadVehicles)
   const catalogue = await watched(downloadCatalogue)
   const { vrm } = await database.selectFrom('cache_vehicledata').select('vrm').offset(70_000).limit(1).executeTakeFirstOrThrow()
-  const lookup = await time(() => database.selectFrom('cache_vehicledata').selectAll().where('vrm', '=', vrm).execute())
+  const lookup = await time(() => GetVehicleByRegOrFleetCode(vrm!, true))
   const search = await time(() =>
     database.selectFrom('cache_vehicledata').select(['id', 'vrm']).where(contains('vrm', vrm!.slice(1, 5))).orderBy('vrm').limit(15).execute())
   return {
