@@ -2,7 +2,7 @@ import { sql, type RawBuilder } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { session } from '@/device/stores'
 import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
-import { logInfo, message, reported, type Failure } from '@/database/log'
+import { failure, logInfo, message, reported, type Failure } from '@/database/log'
 import { forgetId, rememberId } from '@/database/presentIds'
 import { one, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
@@ -13,11 +13,10 @@ type Place = {
   [Name in TableName]: [table: Name, column: keyof (typeof schema)[Name]['columns'], failure: Failure, also?: RawBuilder<unknown>]
 }[TableName]
 
-const failure = (location: string, description: string): Failure => ({ location, description, code: 202 })
-const notIn = (told: string) => failure('UpdateJobWithNewJobId_All', `Failed to update job Id in ${told}`)
-const notQueued = { ...failure('UpdateInUploadQueue', 'Failed to update temp. job Ids in upload queue'), details: message }
-const notParent = (told: string) => failure('UpdateParentJobId_All', `Failed to update job Id in ${told}`)
-const notVehicle = failure('UpdateVehicleId_All', 'Failed to update vehicle id in local database')
+const notIn = (told: string) => failure('UpdateJobWithNewJobId_All', `Failed to update job Id in ${told}`, 202)
+const notQueued = { ...failure('UpdateInUploadQueue', 'Failed to update temp. job Ids in upload queue', 202), details: message }
+const notParent = (told: string) => failure('UpdateParentJobId_All', `Failed to update job Id in ${told}`, 202)
+const notVehicle = failure('UpdateVehicleId_All', 'Failed to update vehicle id in local database', 202)
 
 const released = sql`, holdinqueue = 'false'`
 
@@ -82,7 +81,7 @@ export const UpdateParentJobId_All = (newParentJobId: string, oldParentId: strin
 export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: string, on: Queries = database) =>
   transaction(async tx => {
     const companyjobid = String(newCompanyJobId)
-    const failed = (told: string) => failure('UpdateCompanyJobId_ForJobId', `Failed to update company job Id in ${told}`)
+    const failed = (told: string) => failure('UpdateCompanyJobId_ForJobId', `Failed to update company job Id in ${told}`, 202)
     await run(tx.updateTable('jobs').set({ companyjobid }).where('id', '=', jobId), failed('jobs cache'))
     await run(tx.updateTable('queue_jobs').set({ companyjobid }).where('jobid', '=', jobId), failed('jobs upload queue'))
   }, on)

@@ -34,7 +34,7 @@ export async function CacheJobTypes() {
 const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
 
 /** A type without a name in the chosen language shows the server's own. */
-const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: string | null }) => {
+function nameOf(type: { [Column in `description${Suffix}`]: string | null }, suffix: Suffix) {
   const name = type[`description${suffix}`]
   return (isSet(name) ? name : type.description) ?? ''
 }
@@ -42,8 +42,8 @@ const nameIn = (suffix: Suffix) => (type: { [Column in `description${Suffix}`]: 
 /** The names of all job types by their ids. */
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
   const types = await allDecoded(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203))
-  const name = nameIn(await chosenSuffix(on))
-  return new Map(types.map(type => [type.id!, name(type)]))
+  const suffix = await chosenSuffix(on)
+  return new Map(types.map(type => [type.id!, nameOf(type, suffix)]))
 }
 
 export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {
@@ -51,5 +51,5 @@ export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Quer
   if (number === null) return 'Unknown'
   const type = await oneDecoded(jobTypes(on).where('id', '=', number),
     failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description', 203))
-  return type ? nameIn(await chosenSuffix(on))(type) : 'Unknown'
+  return type ? nameOf(type, await chosenSuffix(on)) : 'Unknown'
 }

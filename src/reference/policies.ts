@@ -15,7 +15,7 @@ import {
 
 const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
 
-const writer = (location: string, description: string) => async (policies: readonly Policy[]) => {
+async function storePolicies(policies: readonly Policy[], location: string, description: string) {
   const rows = rowsOf(policies, policy => [
     id(policy.PolicyId), policy.FleetId ?? null, wordsOr(policy.PolicyName, ''), wordsOr(policy.PolicyContent, ''),
     asSent(policy.LastModifiedDate), asSent(policy.StartDate), asSent(policy.EndDate), policy.CompanyId ?? null,
@@ -28,8 +28,10 @@ const writer = (location: string, description: string) => async (policies: reado
   await storeRows(insertRows('insert or replace', 'cache_policydetails', columns, rows), failure(location, description, 205))
 }
 
-export const UpdatePolicyDetails = writer('UpdatePolicyDetails', 'Failed to update policy data')
-export const InitialCachePolicyDetails = writer('InitialCachePolicyDetails', 'Failed to cache policy details')
+export const UpdatePolicyDetails = (policies: readonly Policy[]) =>
+  storePolicies(policies, 'UpdatePolicyDetails', 'Failed to update policy data')
+export const InitialCachePolicyDetails = (policies: readonly Policy[]) =>
+  storePolicies(policies, 'InitialCachePolicyDetails', 'Failed to cache policy details')
 
 export const DeletePolicies = (policyIds: readonly number[]) =>
   deleteRows('cache_policydetails', 'PolicyId', policyIds, timedFailure('DeletePolicies', 'Failed to delete policies'))
@@ -51,7 +53,7 @@ export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
 export const cachingPolicies = 'Caching policy details...'
 
 /** A chunk at a time, each with the ids above the last one's. */
-const policyChunks = (pull: typeof CacheDataPull_CreatedPolicyDetails) => async (since: number) => {
+async function cachePolicies(pull: typeof CacheDataPull_CreatedPolicyDetails, since: number) {
   let count = 0
   let last = 0
   for (;;) {
@@ -64,12 +66,9 @@ const policyChunks = (pull: typeof CacheDataPull_CreatedPolicyDetails) => async 
   }
 }
 
-const CacheCreatedPolicies = policyChunks(CacheDataPull_CreatedPolicyDetails)
-const CacheUpdatedPolicies = policyChunks(CacheDataPull_UpdatedPolicyDetails)
-
 export async function PolicyDetailsInitialInstall() {
   const asked = Date.now()
-  await CacheCreatedPolicies(0)
+  await cachePolicies(CacheDataPull_CreatedPolicyDetails, 0)
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
 }
 
@@ -77,8 +76,8 @@ export async function PolicyDetailsInitialInstall() {
 export async function Update_PolicyDetails() {
   const asked = Date.now()
   const since = await UpdateCache_GetLastUpdatedDate('cache_policydetails')
-  await CacheCreatedPolicies(since)
-  await CacheUpdatedPolicies(since)
+  await cachePolicies(CacheDataPull_CreatedPolicyDetails, since)
+  await cachePolicies(CacheDataPull_UpdatedPolicyDetails, since)
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
 }
 
