@@ -35,7 +35,10 @@ export const isSilence = (error: unknown) => error instanceof CallFailed && erro
 /** So many running, and a chain of calls is given up: to wait for more would keep the person for ever. */
 export const mostSilences = 2
 
-/** The server no longer knows the session: the sign-in screen is open, and nothing of the caller's chain goes on. */
+/**
+ * The server no longer knows the session: the sign-in screen opens as soon as the person has read so, and nothing of the caller's
+ * chain goes on.
+ */
 export class SignedOut extends Error {}
 
 /** For what goes on without the answer, but not without the session: null where there is none. */
@@ -49,7 +52,15 @@ export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer |
 }
 
 const most = 2000
-let signingOut: Promise<void> | null = null
+let signingOut = false
+
+/** Nobody waits for the answer: what the fitter has done is still written meanwhile. */
+async function signOut() {
+  signingOut = true
+  await alert('Invalid Session Token - logging out...')
+  signingOut = false
+  openPage('index')
+}
 
 /**
  * Addresses and bodies carry tokens and passwords, so the entry tells the answer alone. A call of an earlier session ends
@@ -58,6 +69,7 @@ let signingOut: Promise<void> | null = null
 export async function HandleAPIError({ request }: CallFailed, file: string, location: string, earlierSession = false) {
   if (request.kind === 'timeout') return
   const { status, statusText, responseText } = request
+  if (status === 401 && signingOut) throw new SignedOut()
   const data = JSON.stringify({ status, statusText, responseText: responseText.slice(0, most) })
   void CreateLogEntry({
     file,
@@ -68,11 +80,6 @@ export async function HandleAPIError({ request }: CallFailed, file: string, loca
     code: status,
   })
   if (status !== 401) return
-  if (earlierSession) throw new SignedOut()
-  signingOut ??= alert('Invalid Session Token - logging out...').then(() => {
-    signingOut = null
-    openPage('index')
-  })
-  await signingOut
+  if (!earlierSession) void signOut()
   throw new SignedOut()
 }

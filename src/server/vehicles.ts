@@ -7,6 +7,8 @@ export interface KorvelVehicleRecord {
   /** 0 where the server has no such vehicle. */
   vehicleId: number
   vrm: string | null
+  /** The registration's name in some answers. */
+  vehicleVRM?: string | null
   make: string | null
   fleetId: number | null
   companyId: number

@@ -2,6 +2,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
+import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
 
 const completing = new Set<string>()
@@ -42,6 +43,7 @@ async function isMissing(jobId: string, on: Queries): Promise<boolean> {
 
 async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
   for (const jobId of jobIds) {
+    await VehicleDiscrepancyCheck_PauseOrComplete(jobId)
     await transaction(async tx => {
       if (!(await isMissing(jobId, tx))) return
       const left = await GetQueueJobByJobId(jobId, tx)

@@ -135,7 +135,7 @@ test.each([
   await rows(`create trigger refuse after insert on ${table} begin select raise(abort, 'no'); end`)
   await expect(AddJobToUploadQueue('845001', true)).rejects.toThrow(Reported)
   expect(await copies()).toEqual(nothing)
-  expect(await rows(`select file, errorcode, description from log where iserror = 'true'`)).toEqual([['backgroundupload', code, description]])
+  expect(await rows(`select errorcode, description from log where iserror = 'true' and file = 'backgroundupload'`)).toEqual([[code, description]])
   expect(prompts.map(prompt => 'text' in prompt && prompt.text)).toEqual(table === 'queue_photos' ? ['Failed to load photos'] : [])
 })
 

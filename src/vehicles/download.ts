@@ -1,14 +1,40 @@
+import type { Updateable } from 'kysely'
 import { alert } from '@/device/prompts'
-import { transaction } from '@/database/connection'
-import { failure, Reported } from '@/database/log'
+import { transaction, type Queries } from '@/database/connection'
+import { failure, Reported, type Failure } from '@/database/log'
 import { run } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
 import { CallFailed } from '@/server/failures'
-import { pullVehicle } from '@/server/vehicles'
+import { pullVehicle, type KorvelVehicleRecord } from '@/server/vehicles'
 import { GetVehicleIdsWithOwnAxles } from './axles'
 
-const encoded = (text: string | null) => encodeText(text ?? '')
+const encoded = (text: string | null | undefined) => encodeText(text ?? '')
+
+type VehicleRow = Updateable<Schema['cache_vehicledata']>
+
+/**
+ * Writes the server's record over the device's, with the other columns given. The fitter's own axles hold until the server has
+ * heard of them: gives whether there are any.
+ */
+export async function storeVehicle(id: string, record: KorvelVehicleRecord, others: VehicleRow, failed: Failure, tx: Queries): Promise<boolean> {
+  const hasOwnAxles = (await GetVehicleIdsWithOwnAxles(tx)).has(id)
+  const row: VehicleRow = {
+    vrm: encoded(record.vrm ?? record.vehicleVRM),
+    fleetid: record.fleetId,
+    companyid: record.companyId,
+    fleetnumber: encoded(record.fleetNumber),
+    make: encoded(record.make),
+    istrailer: flagOf(record.isTrailer),
+    locationid: record.locationId ?? null,
+    lastinspected: encoded(record.lastInspected),
+    ...(hasOwnAxles ? {} : { osvaxleconfig: record.OsvAxleConfig ?? '' }),
+    ...others,
+  }
+  await run(tx.insertInto('cache_vehicledata').values({ id, ...row }).onConflict(held => held.column('id').doUpdateSet(row)), failed)
+  return hasOwnAxles
+}
 
 /** Fetches the vehicle with its axles and stores it under the id that was asked for, and its fleet where that is missing. */
 export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number) {
@@ -19,25 +45,13 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
   }
   const id = String(vehicleId)
   const failed = failure('DownloadAndStoreVehicleDetails_ForVehicleId', `Failed to store vehicle ${id}`, 201)
-  const vehicle = {
-    vrm: encoded(record.vrm),
-    fleetid: record.fleetId,
-    companyid: record.companyId,
-    fleetnumber: encoded(record.fleetNumber),
-    make: encoded(record.make),
-    istrailer: flagOf(record.isTrailer),
-    locationid: record.locationId,
-    lastinspected: encoded(record.lastInspected),
-    // Not every answer names the company; the row then keeps its own.
-    ...(record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }),
-  }
+  // Not every answer names the company; the row then keeps its own.
+  const company = record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }
   const axles = (record.axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
     vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres,
   }))
   await transaction(async tx => {
-    const hasOwnAxles = (await GetVehicleIdsWithOwnAxles(tx)).has(id)
-    const row = hasOwnAxles ? vehicle : { ...vehicle, osvaxleconfig: record.OsvAxleConfig ?? '' }
-    await run(tx.insertInto('cache_vehicledata').values({ id, ...row }).onConflict(held => held.column('id').doUpdateSet(row)), failed)
+    const hasOwnAxles = await storeVehicle(id, record, company, failed, tx)
     if (!axles.length || hasOwnAxles) return
     await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failed)
     await run(tx.insertInto('cache_vehicleaxledata').values(axles), failed)

@@ -1,0 +1,77 @@
+import { localDateTimeText } from '@/device/clock'
+import { JobType } from '@/database/kinds'
+import { CreateLogEntry, Reported, reported } from '@/database/log'
+import { encodeText } from '@/database/text'
+import { GetTabletJobById } from '@/jobs/lookups'
+import { CheckConnectionToServer } from '@/server/connection'
+import { CallFailed, SignedOut } from '@/server/failures'
+import { LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
+import { CheckIfVehicleExists_ByRegOrFleetNumber, GetKorvelVehicleDetailsById } from '@/server/vehicles'
+import { GetVehicleDetailsById } from './cache'
+import { reconcile, tell, UpdateJobVehicleIdAndVrm, type Check, type Outcome } from './reconciliation'
+
+const complete = 'Discrepancy Check Complete.'
+const checkAt = (location: string): Check => ({ location, end: `${complete} ` })
+
+export const isServerThere = async () => (await CheckConnectionToServer()).quality !== 'none'
+export const hasNoVehicle = (jobTypeId: number | null) => jobTypeId === JobType.FleetAudit || jobTypeId === JobType.SupplyOnly
+export const mismatchOf = (vrm: string | null) => `Vehicle Discrepancy found for vehicle reg ${encodeText(vrm ?? '')}`
+
+/** What a check belongs to goes on, whatever fails in it: only the end of the session is passed on. */
+async function runCheck(check: Check, work: () => Promise<Outcome | null>, agreed = complete) {
+  try {
+    const outcome = await work()
+    if (!outcome?.isTold) tell(check, outcome?.differed === false ? agreed : complete)
+  } catch (error) {
+    if (error instanceof SignedOut) throw error
+    if (error instanceof CallFailed) return tell(check, complete)
+    const { message, stack } = error as Error
+    reported(error, {
+      location: check.location, description: 'Error occured while attempting to check for vehicle discrepancy.', code: 0,
+      details: () => `Time Stamp = ${localDateTimeText()}|   Error Message: ${message}|   Stack trace: ${stack}`,
+    })
+  }
+}
+
+async function serverJob(jobId: string, { location }: Check): Promise<ServerJobRecord> {
+  try {
+    return await LoadJobDetails(jobId)
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    const description = 'Failed to get job details from Korvel for discrepancy check'
+    void CreateLogEntry({ file: 'datacommon', location, description, code: error.status, isApiCall: true })
+    throw new Reported(description, false, error)
+  }
+}
+
+/**
+ * Brings the vehicle of a paused or completed job into line with the server's, before the job is copied for the upload. The job is
+ * queued however this ends, so it never rejects. It asks the server: its place is before the transaction.
+ */
+export async function VehicleDiscrepancyCheck_PauseOrComplete(jobId: string) {
+  const check = checkAt('VehicleDiscrepancyCheck_PauseOrComplete')
+  const checked = runCheck(check, async () => {
+    if (!(await isServerThere())) return null
+    const { jobTypeId, vehicleVRM, fleetId } = await serverJob(jobId, check)
+    if (hasNoVehicle(jobTypeId) || !vehicleVRM) return null
+    return reconcile(check, CheckIfVehicleExists_ByRegOrFleetNumber(vehicleVRM, fleetId), async tx => {
+      const job = await GetTabletJobById(jobId, tx)
+      // The vehicle that the fitter has chosen stays until the server has taken it.
+      if (job?.hasVehicleChanged !== 'false') return null
+      const vehicle = await GetVehicleDetailsById(job.vehicleid ?? '', tx)
+      return { vehicle, difference: mismatchOf(job.vehiclevrm), follow: record => UpdateJobVehicleIdAndVrm(job, record, tx) }
+    })
+  }, 'No discrepancy detected')
+  // What the fitter has done outlasts the session.
+  await checked.catch(() => {})
+}
+
+/** The same for a job that is being started, which keeps the vehicle that it came with. */
+export async function VehicleDiscrepancyCheck_JobsToDo({ vehicleId, vehicleVRM }: ServerJobRecord) {
+  const check = checkAt('VehicleDiscrepancyCheck_JobsToDo')
+  await runCheck(check, async () => {
+    if (!(await isServerThere())) return null
+    return reconcile(check, GetKorvelVehicleDetailsById(vehicleId), async tx =>
+      ({ vehicle: await GetVehicleDetailsById(vehicleId, tx), difference: mismatchOf(vehicleVRM) }))
+  })
+}
