@@ -4,12 +4,14 @@ import { device, openApp, picture, sql, useBrowser } from './browser'
 
 useBrowser()
 
-/** Signs in on a device that has all its data, and opens a job. */
-async function openJob(page: Page, jobId: string) {
+async function signIn(page: Page) {
   await page.fill('#input_username', 'sam.hartley')
   await page.fill('#input_password', 'tyres')
   await page.click('#button_signin')
   await page.waitForSelector('#text_username')
+}
+
+async function openJob(page: Page, jobId: string) {
   await page.evaluate(id => window.brenlow.openJob(id), jobId)
   await page.waitForSelector('.vehicle')
   await page.waitForSelector('#all.shown')
@@ -21,6 +23,7 @@ const tyres = (page: Page) => page.locator('.tyre img').evaluateAll(pictures =>
 
 test('a job shows its vehicle with the state of the work at every tyre', async () => {
   const page = await openApp(await device())
+  await signIn(page)
   await openJob(page, '50054')
   expect(await page.locator('#label_regnumber').innerText()).toBe('CL74 OGB')
   expect((await tyres(page)).slice(0, 6)).toEqual([
@@ -36,4 +39,15 @@ test('a job shows its vehicle with the state of the work at every tyre', async (
   await page.waitForFunction(() => sessionStorage.getItem('currentwheelpos') === 'C2')
   expect(await sql(page, `select description from log where location = 'img.tyre on click'`))
     .toEqual([{ description: 'Editting details for wheel position C2' }])
+
+  await sql(page, `update settings set value = 'german' where id = 'language'`)
+  await sql(page, `update jobs set osvaxleconfig = '2S;' where id = '50054'`)
+  await openJob(page, '50054')
+  expect(await page.locator('#label_unassignedworkitemscounter').innerText()).toBe('2')
+  await picture(page, 'jobmain-german')
+  await sql(page, `update jobs set osvaxleconfig = 'NULL' where id = '50054'`)
+  await openJob(page, '50054')
+  await picture(page, 'jobmain-noaxles')
+  await page.click('#button_addschema')
+  await page.waitForFunction(() => sessionStorage.getItem('currentPage') === 'schema')
 })

@@ -44,6 +44,12 @@ export class Reported extends Error {
   }
 }
 
+/** Tells the person, and gives what to throw. */
+export function told(text: string, cause?: unknown): Reported {
+  void alert(text)
+  return new Reported(text, true, cause)
+}
+
 /** What the log is told of an operation that fails. */
 export interface Failure {
   file?: string

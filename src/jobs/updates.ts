@@ -1,9 +1,8 @@
 import { sql, type UpdateObject } from 'kysely'
-import { alert } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { failure, Reported, timedFailure, type Failure } from '@/database/log'
+import { failure, Reported, timedFailure, told, type Failure } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf } from '@/database/text'
@@ -57,9 +56,7 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
       if (isComplete && usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, undefined, tx)
     }, on)
   } catch (error) {
-    const told = 'Failed to update job details'
-    void alert(told)
-    throw new Reported(told, true, error)
+    throw told('Failed to update job details', error)
   }
 }
 

@@ -1,7 +1,7 @@
-import { alert } from '@/device/prompts'
+import { localDateTimeText } from '@/device/clock'
 import { deviceIdentifier } from '@/device/identity'
 import { session } from '@/device/stores'
-import { CreateLogEntry, Reported, timedFault } from '@/database/log'
+import { CreateLogEntry, message, Reported, told } from '@/database/log'
 import { isSet } from '@/database/text'
 import { GetCountOfUnassignedWorkItems } from '@/jobs/counts'
 import { GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy } from '@/jobs/inspections'
@@ -31,36 +31,52 @@ export const plateOf = ({ vrm, fleetNumber }: Pick<CurrentVehicle, 'vrm' | 'flee
 export const UpdateUnassignedWorkItemsCounter = async (jobId: string, wheelPositions: readonly string[]) =>
   GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(wheelPositions, jobId, await GetCountOfUnassignedWorkItems(jobId))
 
-async function read(jobId: string) {
-  const job = await GetTabletJobById(jobId)
-  if (!job) throw new Error(`The device holds no job ${jobId}`)
-  await ZeroVehicleIdCheck(job.vehicleid, job.vehiclevrm, job.fleetid)
-  const vehicle = await FindVehicleDetails(job.vehicleid, job.osvaxleconfig)
-  if (!vehicle) throw new Error(`The device holds no vehicle ${job.vehicleid}`)
-  await UpdateCurrentTyreDetails_All(vehicle.wheelPositions)
-  const work = await GetWheelWork(jobId, 'job-main')
-  const unassigned = await UpdateUnassignedWorkItemsCounter(jobId, vehicle.wheelPositions)
-  const isTabletInitiated = job.tabletinitiated === 'true'
-  if (isSet(job.batchnumber)) session.set('currentJobBatchNumber', job.batchnumber!)
-  session.set('isTabletInitiated', String(isTabletInitiated))
-  return { ...namesOf(job), plate: plateOf(vehicle), axles: vehicle.axles, work, unassigned, isTabletInitiated }
-}
+type Job = NonNullable<Awaited<ReturnType<typeof readJob>>>
 
-export type OpenJob = Awaited<ReturnType<typeof read>>
-
-/** All that the screen shows of the job. Where that can't be had, the fitter is told. */
-export async function openJob(jobId: string): Promise<OpenJob> {
+async function readJob(jobId: string) {
   try {
-    return await read(jobId)
+    return await GetTabletJobById(jobId)
   } catch (error) {
-    if (error instanceof Reported && error.shown) throw error
-    if (!(error instanceof Reported)) {
-      void CreateLogEntry({
-        file: 'job-main', location: 'OnDeviceReady()', description: 'Error occured while loading page.', details: timedFault(error), code: 0,
-      })
-    }
-    const told = `An error occured while opening job ${jobId}. Returning to Home screen...`
-    void alert(told)
-    throw new Reported(told, true, error)
+    throw told(`Unable to load details for job - ${jobId}`, error)
   }
 }
+
+async function readWork(jobId: string, job: Job) {
+  await ZeroVehicleIdCheck(job.vehicleid, job.vehiclevrm, job.fleetid)
+  const vehicle = await FindVehicleDetails(job.vehicleid, job.osvaxleconfig)
+  if (!vehicle) throw new Error(`The device does not hold vehicle ${job.vehicleid}`)
+  const { axles, wheelPositions } = vehicle
+  await UpdateCurrentTyreDetails_All(wheelPositions)
+  return {
+    plate: plateOf(vehicle),
+    axles,
+    work: await GetWheelWork(jobId, 'job-main'),
+    unassigned: await UpdateUnassignedWorkItemsCounter(jobId, wheelPositions),
+  }
+}
+
+function notOpened(jobId: string, what: string, error: unknown): Reported {
+  if (error instanceof Reported && error.shown) return error
+  if (!(error instanceof Reported)) {
+    const details = `Time Stamp = ${localDateTimeText()}|   ${what}|   Stack Trace: ${(error as Error).stack}`
+    void CreateLogEntry({ file: 'job-main', location: 'OnDeviceReady()', description: 'Error occured while loading page.', details, code: 0 })
+  }
+  return told(`An error occured while opening job ${jobId}. Returning to Home screen...`, error)
+}
+
+/** All that the screen shows of the job. Where that can't be had, the fitter is told. */
+export async function openJob(jobId: string) {
+  const job = await readJob(jobId)
+  if (!job) throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
+  try {
+    const work = await readWork(jobId, job)
+    const isTabletInitiated = job.tabletinitiated === 'true'
+    session.set('isTabletInitiated', String(isTabletInitiated))
+    if (isSet(job.batchnumber)) session.set('currentJobBatchNumber', job.batchnumber!)
+    return { ...namesOf(job), ...work, isTabletInitiated }
+  } catch (error) {
+    throw notOpened(jobId, `Error Message: ${message(error)}`, error)
+  }
+}
+
+export type OpenJob = Awaited<ReturnType<typeof openJob>>

@@ -1,6 +1,5 @@
-import { alert } from '@/device/prompts'
 import { database } from '@/database/connection'
-import { failure, Reported } from '@/database/log'
+import { failure, told } from '@/database/log'
 import { run } from '@/database/query'
 import { encodeText, type Id } from '@/database/text'
 import { axlesOf } from '@/vehicles/axleConfig'
@@ -26,9 +25,7 @@ async function readVehicle(vehicleId: string): Promise<CurrentVehicle | null> {
     const row = await GetVehicleDetailsById(vehicleId)
     return row && await vehicleOf(row, CalculateWheelPositions)
   } catch (error) {
-    const told = 'Failed to read vehicle details!'
-    void alert(told)
-    throw new Reported(told, true, error)
+    throw told('Failed to read vehicle details!', error)
   }
 }
 
