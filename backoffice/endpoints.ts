@@ -1,6 +1,7 @@
 import { changePassword, signOut, type Account, type Answer } from './accounts.ts'
 import type { Asked, Endpoint } from './backOffice.ts'
 import { Company } from './company.ts'
+import { keepPushedJob } from './pushedJobs.ts'
 import * as catalogue from './sample/catalogue.ts'
 import { changed } from './sample/chance.ts'
 import * as fleets from './sample/fleets.ts'
@@ -61,6 +62,7 @@ const jobs = (company: Company): Record<string, Answer> => ({
   '/TabletAPI/InitiateTabletJob': asked => company.createJob(asked),
   '/TabletAPI/InitiateTabletFleetAudit': asked => company.createJob(asked),
   '/TabletAPI/GetJobDetails_ForJobId': ({ query }) => company.job(query.jobId),
+  '/TabletAPI/CompleteOrPauseJob': ({ body }) => keepPushedJob(company, body as Record<string, string>),
   '/KorvelAPI/GetAllPhotos_ForJobId': ({ query }) => ({ Data: company.photos.get(Number(query.jobId)) ?? [] }),
   '/TabletAPI/GetAllJobIDsOfPausedJobs': () => company.onHold().map(({ jobId }) => jobId),
   '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId': () => company.inStatus(9),

@@ -17,7 +17,7 @@ function tyre(jobId: number) {
   }
 }
 
-const workItem = (JobId: number, place: number, WorkItemTypeId: number, WheelPosition: string, over: object) => ({
+export const workItem = (JobId: number, place: number, WorkItemTypeId: number, WheelPosition: string, over: object) => ({
   WorkItemId: JobId * 100 + place, ParentWorkItemId: 0, WorkItemTypeId, JobId, WheelPosition, IsParent: true,
   WorkItemType_Display: workItemTypes.find(({ WorkTypeId }) => WorkTypeId === WorkItemTypeId)!.Description,
   SwapFromPosition: null, TyreRemovalReason: null, AdditionalTyreRemovalReasons: null, OtherTyreRemovalReason: null,
