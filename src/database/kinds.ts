@@ -2,8 +2,8 @@
 
 export const JobStatus = {
   ToDo: 1, Accepted: 4, Rejected: 6, Started: 8, Paused: 9, Resumed: 10,
-  /** Completed on the device, and then on the server too. */
-  Completed: 11, Sent: 12,
+  /** Completed on the device, and then on the server too, which calls it closed. */
+  Completed: 11, Sent: 12, Closed: 13,
   Cancelled: 15, EtaToSite: 23, ArrivedOnSite: 24, EstimatedCompletion: 25,
 } as const
 

@@ -5,7 +5,7 @@ import { logInfo } from '@/database/log'
 import { CheckConnectionToServer } from './connection'
 import { endpoint, listOf, recordOf } from './endpoint'
 import { CallFailed } from './failures'
-import type { Field, Fields } from './transport'
+import { callServer, type Call, type Field, type Fields } from './transport'
 
 /** What the lists of jobs hold at least. */
 export interface JobListRecord {
@@ -128,6 +128,10 @@ export const PushCancelJobUpdate = endpoint<unknown, [jobId: Field]>(
   ['jobstodo', 'UpdateJobStatus'],
   { fields: jobId => ({ jobId }) },
 )
+
+/** Gives the device's id of each work item by the server's, as JSON in a text. */
+export const CompleteOrPauseJob = (parts: Call['parts']) =>
+  callServer<unknown>({ path: '/TabletAPI/CompleteOrPauseJob', form: 'multipart', parts }, 'backgroundupload', 'PushJob')
 
 const allocation = endpoint<boolean, [jobId: Field]>(
   '/KorvelAPI/JobAllocationCheck',

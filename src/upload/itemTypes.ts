@@ -1,5 +1,6 @@
 import type { TableName } from '@/database/schema/schema'
 import { keep, type Outcome, type QueuedItem } from './outcome'
+import { UploadQueuedJob } from './push'
 import type { QueueItemType } from './queue'
 
 export interface ItemType {
@@ -17,8 +18,14 @@ const later = async () => keep
 export const itemTypes: Record<QueueItemType, ItemType> = {
   PendingNewJob: { handle: later, failed: 'Failed to process new job' },
   status: { details: 'queue_statusupdates', namesJob: true, handle: later, failed: 'Failed to begin processing status update' },
-  pause: { details: 'queue_jobs', namesJob: true, handle: later, failed: 'Failed to begin processing paused job upload' },
-  complete: { details: 'queue_jobs', namesJob: true, handle: later, failed: 'Failed to begin processing completed job upload' },
+  pause: {
+    details: 'queue_jobs', namesJob: true, handle: item => UploadQueuedJob(item, false),
+    failed: 'Failed to begin processing paused job upload',
+  },
+  complete: {
+    details: 'queue_jobs', namesJob: true, handle: item => UploadQueuedJob(item, true),
+    failed: 'Failed to begin processing completed job upload',
+  },
   cancel: { details: 'queue_cancellations', namesJob: true, handle: later, failed: 'Failed to begin processing job cancellation' },
   axleconfig: { details: 'queue_axleconfigs', handle: later, failed: 'Failed to begin processing axle config upload' },
   fitterStatus: { namesJob: true, handle: later, failed: 'Failed to process fitter status update' },

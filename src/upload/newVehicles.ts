@@ -1,7 +1,7 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { forgetId } from '@/database/presentIds'
-import { all, run } from '@/database/query'
+import { all, one, run } from '@/database/query'
 import { flagOf } from '@/database/text'
 import type { NewVehicle } from '@/server/newVehicles'
 
@@ -19,3 +19,8 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = da
     forgetId(id)
     return id
   }, on)
+
+/** Whether the server has yet to make it: till then nothing that names it can go. */
+export const isUnsentVehicle = async (vehicleId: string | null, on: Queries = database): Promise<boolean> =>
+  (await one(on.selectFrom('pending_newvehicles').select('id').where('id', '=', vehicleId),
+    failure('isUnsentVehicle', `Failed to find vehicle ${vehicleId} among the new ones`, 203, 'backgroundupload'))) !== null

@@ -1,0 +1,82 @@
+import { sql } from 'kysely'
+import { database } from '@/database/connection'
+import { failure, logInfo } from '@/database/log'
+import { all, one } from '@/database/query'
+import { decodeText, wholeNumber } from '@/database/text'
+import { GetTabletDamageReasonById, GetTabletFollowUpWorkOptionById, GetTabletRepairTypeById, GetWorkPriorityById } from '@/reference/choices'
+import { GetRemovalReasonDescription_ForReasonId } from '@/reference/descriptions'
+import {
+  jobFields, photoFields, read, workItemFields, type PhotoPushRecord, type QueuedJobDetails, type QueuedWorkItem, type WorkItemPushRecord,
+} from './payload'
+
+const file = 'backgroundupload'
+
+const tell = (location: string, description: string, details: string) => void logInfo({ file, location, description, details })
+
+/** Also stands for several. */
+const otherReason = 14
+
+/** The reasons for which one reason has no room. */
+async function tyreRemovalReasons({ tyreremovalreason, additionaltyreremovalreasons, othertyreremovalreason }: QueuedWorkItem): Promise<string> {
+  if (wholeNumber(tyreremovalreason) !== otherReason) return ''
+  const [several, other] = [additionaltyreremovalreasons, othertyreremovalreason].map(text => (text === 'null' ? '' : text ?? ''))
+  if (!several) return `\nTyre removal reason: ${other}`
+  const ids = several.split('^').map(wholeNumber)
+  let reasons = ''
+  for (const id of ids) if (id !== otherReason) reasons += ` ${await GetRemovalReasonDescription_ForReasonId(id)},`
+  if (ids.at(-1) !== otherReason) reasons = reasons.slice(0, -1)
+  return `\nTyre removal reasons:${reasons}${other && ` ${other}`}`
+}
+
+/** With a completed job the comments say in words what else the work item knows as ids. */
+async function commentsOf(item: QueuedWorkItem, isComplete: boolean): Promise<string> {
+  const comments = item.comments ?? ''
+  if (!isComplete) return decodeText(comments)
+  const repair = await GetTabletRepairTypeById(item.RepairTypeId)
+  const damage = await GetTabletDamageReasonById(item.DamageReason)
+  const priority = await GetWorkPriorityById(item.workPriority)
+  const followUpWork = await GetTabletFollowUpWorkOptionById(item.followUpWorkOption)
+  return decodeText([
+    repair ? `${repair.repairType}. ` : '',
+    damage ? `Reason: ${damage.damageReason}. ` : '',
+    item.DamageSize === null ? '' : `Damage Size: ${item.DamageSize}mm| `,
+    comments,
+    await tyreRemovalReasons(item),
+    priority ? ` |Follow Up Work Priority: ${priority.priority}` : '',
+    followUpWork === null ? '' : ` |Follow Up Work: ${followUpWork}`,
+  ].join(''))
+}
+
+async function ReadWorkItemsFromQueue(jobQueueId: number, isComplete: boolean): Promise<WorkItemPushRecord[]> {
+  const items = await all(database.selectFrom('queue_workitems').selectAll().where('jobqueueid', '=', jobQueueId).orderBy('id'),
+    failure('ReadWorkItemsFromQueue', 'Failed to read work items from upload queue', 203, file))
+  const workItems = []
+  for (const item of items) {
+    const removalReason = await GetRemovalReasonDescription_ForReasonId(item.tyreremovalreason)
+    workItems.push(read(workItemFields, { ...item, removalReason, allComments: await commentsOf(item, isComplete) }))
+  }
+  tell('ReadWorkItemsFromQueue', 'Successfully read work item details from queue - reading photos details...',
+    `Job Queue Id: ${jobQueueId}  WorkItem Count:${workItems.length}`)
+  return workItems
+}
+
+/** Without those that have reached the server since, with an earlier snapshot of the job. */
+async function ReadPhotosFromQueue(jobQueueId: number): Promise<PhotoPushRecord[]> {
+  const isSent = sql<boolean>`exists (select 1 from photos where photos.id = localid and photos.jobid = queue_photos.jobid
+    and synced = 'true' and coalesce(cast(photos.time as text), 'null') = queue_photos.time)`
+  const photos = await all(
+    database.selectFrom('queue_photos').selectAll().where('jobqueueid', '=', jobQueueId).where(photo => photo.not(isSent)).orderBy('id'),
+    failure('ReadPhotosFromQueue', 'Failed to read photos from upload', 203, file))
+  tell('ReadPhotosFromQueue', 'Successfully read photos from upload queue', `Job Queue Id: ${jobQueueId}`)
+  return photos.map(photo => read(photoFields, photo))
+}
+
+/** Null where there is no such snapshot. */
+export async function ReadJobDetailsFromQueue(jobQueueId: number, isComplete: boolean): Promise<QueuedJobDetails | null> {
+  const row = await one(database.selectFrom('queue_jobs').selectAll().where('id', '=', jobQueueId),
+    failure('ReadJobDetailsFromQueue', 'Failed to read job details from upload queue', 201, file))
+  if (!row) return null
+  const job = read(jobFields, row)
+  tell('ReadJobDetailsFromQueue', 'Successfully read job details from queue - reading work item details...', `Job Id: ${job.id}`)
+  return { job, workItems: await ReadWorkItemsFromQueue(jobQueueId, isComplete), photos: await ReadPhotosFromQueue(jobQueueId) }
+}

@@ -1,0 +1,157 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { prompts } from '@/device/prompts'
+import { DeleteJob_ForJobId } from '@/jobs/deletion'
+import { AddOrUpdateJobPhoto } from '@/jobs/photos'
+import { SaveJobDetailsLocally, SaveJobPhotosLocally } from '@/jobs/saveLocally'
+import { LoadJobDetails } from '@/server/jobs'
+import { ProcessUploadQueue } from './pass'
+import { AddJobToUploadQueue } from './snapshots'
+
+const push = '/TabletAPI/CompleteOrPauseJob'
+const details = '/TabletAPI/GetJobDetails_ForJobId'
+const moveJob = '/TabletAPI/ChangeJobVehicle'
+/** On hold on the server, with work and photos. */
+const jobId = '50013'
+
+beforeEach(() => useBackOffice())
+
+async function pull() {
+  await SaveJobDetailsLocally(await LoadJobDetails(jobId))
+  await SaveJobPhotosLocally(jobId)
+}
+
+/** The fitter has worked at the job again. */
+async function work(isComplete: boolean) {
+  await rows(`update jobs set status = ?, synced = 'false', lastmodifieddate = 1790000000000`, isComplete ? 11 : 9)
+  await AddJobToUploadQueue(jobId, isComplete)
+}
+
+const pass = () => ProcessUploadQueue(async () => true)
+const sent = async () => (await asked()).filter(({ path }) => path === push || path === moveJob)
+const left = async () => ({
+  items: (await rows('select type from uploadqueue order by id')).flat(),
+  snapshots: (await rows('select id from queue_jobs')).flat(),
+  job: (await rows('select status, synced from jobs'))[0],
+})
+const done = (status: number) => ({ items: [], snapshots: [], job: [status, 'true'] })
+
+test('what a fitter did comes back with the job, and its work has the server\'s ids', async () => {
+  await pull()
+  const [[parent]] = (await rows(`select id from workitems where isparent = 'true' limit 1`)) as [[number]]
+  await rows(`update workitems set treaddepthouter = 12.5, comments = 'Driver%27s side', torque = 600 where id = ?`, parent)
+  await rows(`insert into workitems (jobid, workitemtypeid, isparent, parentworkitemid, wheelposition, tabletinitiated) values (?, 17, 'false', ?, 'A1', 'true')`, jobId, parent)
+  await rows(`update jobs set mileage = 4711, ordernumber = 'PO %22B%22', vehicleid = cast(vehicleid as text)`)
+  await AddOrUpdateJobPhoto(jobId, { image: 'data:image/jpeg;base64,AA', comment: null, type: 'VehicleAfter' })
+  await work(false)
+  await pass()
+  expect(await left()).toEqual(done(9))
+  expect(await rows(`select count(*) from photos where synced = 'false' union all select count(*) from workitems where apiid is null`)).toEqual([[0], [0]])
+
+  const held = async () => ({
+    jobs: await rows('select mileage, ordernumber, fittername, vehicleid + 0, status from jobs'),
+    work: await rows(`select apiid, workitemtypeid, wheelposition, treaddepthouter, coalesce(comments, ''), torque, (select apiid from workitems as parent
+      where parent.id = workitems.parentworkitemid) from workitems order by apiid`),
+    photos: await rows('select type, image from photos order by id'),
+  })
+  const before = await held()
+  await DeleteJob_ForJobId(jobId)
+  await pull()
+  expect(await held()).toEqual(before)
+})
+
+test.each([
+  [11, done(12)], [12, done(12)], [13, done(12)], [15, { items: [], snapshots: [], job: undefined }],
+])('a job that the server has in status %i is not sent', async (jobStatusId, outcome) => {
+  await pull()
+  await work(true)
+  await answers(details, { jobId: 50_013, jobStatusId })
+  await pass()
+  expect(await sent()).toEqual([])
+  expect(await left()).toEqual(outcome)
+  expect(await rows('select count(*) > 0 from workitems')).toEqual([[jobStatusId === 15 ? 0 : 1]])
+})
+
+test('what follows an answer is written whole; a job that the server has by then is not sent again', async () => {
+  await pull()
+  await work(true)
+  const before = await left()
+  await rows(`create trigger refuse before delete on queue_jobs begin select raise(abort, 'no'); end`)
+  await pass()
+  expect(await left()).toEqual(before)
+  await rows('drop trigger refuse')
+  await pass()
+  expect(await sent()).toHaveLength(1)
+  expect(await left()).toEqual(done(12))
+})
+
+test.each([{ 901: 5 }, 'Thanks', null, '{}'])('the answer %j says that the server has the job', async answer => {
+  await pull()
+  const ids = await rows('select apiid from workitems')
+  await work(false)
+  await control('answers', { path: push, status: 200, body: answer })
+  await pass()
+  expect(await left()).toEqual(done(9))
+  expect(await rows('select apiid from workitems')).toEqual(ids)
+})
+
+test('a pause that is refused leaves alone what the fitter did with the job since', async () => {
+  await pull()
+  await work(false)
+  await work(true)
+  await control('answers', { path: push, status: 400, times: 1 })
+  await pass()
+  expect(await sent()).toMatchObject([{ body: { completed: 'false' } }, { body: { completed: 'true' } }])
+  expect(await left()).toEqual(done(12))
+  expect(prompts).toEqual([])
+})
+
+test.each([[1013, 'Job 1013! (VantroID: 50013)'], [null, 'Job! (VantroID: 50013)']])('a job that is given up is on hold, and the fitter knows: %s', async (companyJobId, named) => {
+  await pull()
+  await rows('update jobs set companyjobid = ?', companyJobId)
+  await work(true)
+  await control('answers', { path: push, status: 500 })
+  await pass()
+  expect(prompts).toMatchObject([{ text: `Failed to send ${named}\nThis job has been placed on hold. Please check the job details and try resending.` }])
+  expect(await rows('select statusid, comments from queue_statusupdates')).toEqual([[9, 'Job upload failed']])
+  const attempts = () => rows(`select description, errorcode, iserror from log where description like '%Attempt%'`)
+  await vi.waitFor(async () => expect(await attempts()).toEqual([0, 1, 2].map(attempt => [`Failed to push completed job. Attempt ${attempt}/2`, 500, 'false'])))
+})
+
+/** The fitter has moved the job. */
+async function workOn(vehicleId: string) {
+  await pull()
+  await rows(`update jobs set vehicleid = ?, hasVehicleChanged = 'true'`, vehicleId)
+  await work(false)
+}
+const changed = () => rows('select hasVehicleChanged from jobs union all select hasVehicleChanged from queue_jobs')
+
+test('the server hears of another vehicle before it gets the job, also where it does not say which it has', async () => {
+  await workOn('10007')
+  await control('answers', { path: details, status: 500 })
+  await control('answers', { path: moveJob, status: 503, times: 1 })
+  await pass()
+  expect([await changed(), (await sent()).length]).toEqual([[['true'], ['true']], 1])
+  await pass()
+  expect(await sent()).toMatchObject([{ path: moveJob, query: { jobId, vehicleId: '10007' } }, { path: push, body: { vehicleId: '10007' } }])
+  expect([await left(), await changed()]).toEqual([done(9), [['false']]])
+})
+
+test('a job waits for the vehicle that the server has yet to make', async () => {
+  await workOn('T4')
+  await rows(`insert into pending_newvehicles (id) values ('T4')`)
+  await pass()
+  expect(await sent()).toEqual([])
+  expect((await left()).items).toEqual(['pause'])
+})
+
+test('a vehicle that is chosen while the server hears of the one before is told next time', async () => {
+  await workOn('10007')
+  await control('answers', { path: moveJob, delay: 30 })
+  const ended = pass()
+  await vi.waitFor(async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: moveJob })), { interval: 1 })
+  await rows(`update jobs set vehicleid = '10008'`)
+  await ended
+  expect(await changed()).toEqual([['true']])
+})

@@ -1,0 +1,106 @@
+import { localDateTimeText } from '@/device/clock'
+import { transaction, whenCommitted, type Queries } from '@/database/connection'
+import { JobType } from '@/database/kinds'
+import { CreateLogEntry, failure, logInfo } from '@/database/log'
+import { all, one, run } from '@/database/query'
+import { encodeText, flagOf, isServerId, wholeNumber } from '@/database/text'
+import { UpdateVehicleId_All } from '@/jobs/ids'
+import { GetTabletJobById } from '@/jobs/lookups'
+import { changeJob } from '@/jobs/updates'
+import { inPassing } from '@/server/failures'
+import { FixVehicleOnKorvel, type KorvelVehicleRecord } from '@/server/vehicles'
+import type { WorkItemPushRecord } from './payload'
+
+const file = 'backgroundupload'
+
+const tell = (location: string, description: string, details = '') => void logInfo({ file, location, description, details })
+/** What was done is only told once it holds. */
+const tellDone = (...entry: Parameters<typeof tell>) => whenCommitted(() => tell(...entry))
+
+const failed = (location: string, description: string) => failure(location, description, 204, file)
+const unqueued = (description: string) => failed('DeleteZeroVehicleFromQueue', description)
+
+/** A vehicle that is held here keeps its row and its axles. */
+async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicleRecord, tx: Queries) {
+  const id = String(vehicleId)
+  const text = (value: string | null) => encodeText(value ?? '')
+  const inserted = await one(tx.insertInto('cache_vehicledata').values({
+    id, vrm: text(vehicle.vrm), fleetid: vehicle.fleetId, companyid: vehicle.companyId, companyname: text(vehicle.companyName),
+    fleetnumber: text(vehicle.fleetNumber), make: text(vehicle.make), istrailer: flagOf(vehicle.isTrailer), locationid: vehicle.locationId,
+  }).onConflict(held => held.column('id').doNothing()).returning('id'),
+  failed('InsertFixedVehicle', `Else statement 2. Failed to insert vehicle ${id}`))
+  if (!inserted || !axles?.length) return
+  await run(tx.insertInto('cache_vehicleaxledata').values(axles.map(({ axleOrder, axleType, numTyres }) =>
+    ({ vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres }))),
+  failed('InsertAxles', `Failed to insert axles for vehicle ${id}`))
+}
+
+/** Whatever names the vehicle as the fitter has entered it goes over to the server's. */
+async function DeleteZeroVehicleFromPendingVehicles({ vehicleId, vrm, fleetNumber, fleetId }: KorvelVehicleRecord, tx: Queries) {
+  const name = vrm || fleetNumber
+  if (!name) return
+  const told = `pending_newvehicle records for VRM ${vrm} and Fleet ID ${fleetId}`
+  const named = tx.selectFrom('pending_newvehicles').where('fleetid', '=', fleetId).where(vrm ? 'vrm' : 'fleetnumber', '=', encodeText(name))
+  for (const { id } of await all(named.select('id'), unqueued(`Failed to find ${told}`))) {
+    await UpdateVehicleId_All(id!, String(vehicleId), tx)
+    await run(tx.deleteFrom('pending_newvehicles').where('id', '=', id), unqueued(`Failed to delete ${told}`))
+  }
+}
+
+/** Changes of axles that no vehicle can have. */
+async function DeleteZeroVehicleAxles(tx: Queries) {
+  const configs = await all(tx.selectFrom('queue_axleconfigs').selectAll().where('vehicleid', '=', '0'),
+    unqueued('Failed to find queue_axleconfigs records for vehicle id of 0'))
+  if (!configs.length) return
+  await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', configs.map(({ id }) => id)),
+    unqueued(`Failed to delete queue_axles records ${JSON.stringify(configs)}`))
+  await run(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', '0'),
+    unqueued('Failed to delete queue_axleconfigs records for vehicle id of 0'))
+  const items = tx.deleteFrom('uploadqueue').where('vehicleid', '=', '0').where('type', '=', 'axleconfig')
+  tellDone('DeleteZeroVehicleAxles', 'Deleting queued axle config for vehicle with ID of 0', items.compile().sql)
+  await run(items, unqueued('Failed to delete uploadqueue records for vehicle id of 0 and type of axleconfig'))
+}
+
+async function FixQueue(jobId: string, vehicle: KorvelVehicleRecord, tx: Queries) {
+  tellDone('FixQueue', 'Attempting to Fix Queue',
+    'Will attempt to delete references to 0 vehicle id in pending_newvehicles, queue_axleconfigs, and queue_axles')
+  await DeleteZeroVehicleFromPendingVehicles(vehicle, tx)
+  tellDone('FixQueue', 'Attempting to delete axles from queue')
+  await DeleteZeroVehicleAxles(tx)
+  tellDone('FixQueue', 'Attempting to Fix job within uploadqueue',
+    'Deleted references to vehicle id 0 in queue_axleconfigs and relevant queue_axles records')
+  await run(tx.updateTable('queue_jobs').set({ vehicleid: String(vehicle.vehicleId) }).where('jobid', '=', jobId),
+    failed('FixQueuedJob', `Failed to update vehicle id in queue_jobs for job ${jobId}`))
+  tellDone('FixQueue', 'Queue Fix Attempted', `Time stamp = ${localDateTimeText()}|   Queue Fix completed`)
+}
+
+const withoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, JobType.FleetAudit]
+
+/** A completed job whose vehicle the server does not know gets the one that the server finds or makes for it. */
+export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkItemPushRecord[]) {
+  const location = 'FixZeroVehicleId'
+  const job = await GetTabletJobById(jobId)
+  if (!job || withoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return
+  tell(location, '0 Vehicle ID detected', 'Attempting to fix')
+  const vrm = job.vehiclevrm ?? ''
+  const answer = await inPassing(FixVehicleOnKorvel(jobId, vrm, job.fleetid, workItems.map(({ WheelPosition }) => WheelPosition).join(',')))
+  tell(location, 'Korvel Vehicle Check complete', `Korvel Returned: ${JSON.stringify(answer ?? false)} for parameters: Job ID = ${jobId}` +
+    ` Job VRM = ${vrm} Fleet Id = ${job.fleetid} Workitems = ${JSON.stringify(workItems)}`)
+  if (!isServerId(answer?.vehicleId)) {
+    void CreateLogEntry({
+      file, location, isApiCall: true, description: 'Retrieved Korvel vehicle was null', code: 0,
+      details: `Time stamp = ${localDateTimeText()}|   Job Details = Job Id: ${jobId}, VRM: ${vrm}, Fleet ID: ${job.fleetid}`,
+    })
+    return
+  }
+  const vehicle = answer!
+  await transaction(async tx => {
+    await InsertFixedVehicle(vehicle, tx)
+    tellDone(location, 'Vehicle Record Fixed on Tablet')
+    await changeJob(jobId, { vehicleid: String(vehicle.vehicleId) },
+      failed('UpdateJobVehicleId', `Failed to update vehicle id 0 to vehicle id ${vehicle.vehicleId} for job ${jobId}`), tx)
+    tellDone(location, 'Job Record Fixed on Tablet')
+    await FixQueue(jobId, vehicle, tx)
+    tellDone(location, 'Queued items for references to vehicle id of 0 fixed for this job')
+  })
+}
