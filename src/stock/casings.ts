@@ -1,4 +1,6 @@
+import { database, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
+import { run } from '@/database/query'
 import { id, wholeWriter } from '@/database/rows'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
 
@@ -40,3 +42,9 @@ export const InsertOstivCustomerDetails = wholeWriter({
     customer.LedgerCustomerCode || customer.CustomerCode,
   ],
 })
+
+/** Without a job and a position it is free on the van. */
+export const UpdateFittedCasingJobIdAndPosition = (
+  jobId: string | null, itemId: string | number, position: string | null, on: Queries = database,
+) => run(on.updateTable('cache_casings').set({ jobId, wheelPosition: position }).where('itemId', '=', itemId),
+  timedFailure('UpdateFittedCasingJobIdAndPosition', 'Failed to update job id and wheel position for casing stock'))

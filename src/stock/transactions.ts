@@ -13,8 +13,8 @@ export type StockTransactionType =
 
 export interface StockMovement {
   type: StockTransactionType
-  itemId?: number | null
-  uniqueId?: number | null
+  itemId?: string | number | null
+  uniqueId?: string | number | null
   requestId?: number | null
   /** The container that the item goes to. */
   destination?: string | null

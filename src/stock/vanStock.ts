@@ -1,8 +1,8 @@
 import { localDateTimeText } from '@/device/clock'
 import { insertRows, SqliteBatchTransaction } from '@/database/batches'
-import { transaction } from '@/database/connection'
-import { failure, logInfo } from '@/database/log'
-import { one } from '@/database/query'
+import { database, transaction, type Queries } from '@/database/connection'
+import { failure, logInfo, timedFailure } from '@/database/log'
+import { one, run } from '@/database/query'
 import { asSent, clearTable, id, latest, rowsInPlace, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import type { WarehouseItem } from '@/server/stock'
@@ -73,3 +73,8 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[]) 
     ], tx)
   })
 }
+
+/** Without a job and a position it is free on the van. */
+export const UpdateVehicleStockJobIdAndPosition = (jobId: string | null, id: number, position: string | null, on: Queries = database) =>
+  run(on.updateTable('cache_vehiclestock').set({ jobId, wheelPosition: position }).where('id', '=', id),
+    timedFailure('UpdateVehicleStockJobIdAndPosition', 'Failed to update job id and wheel position for vehicle stock'))
