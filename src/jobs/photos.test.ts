@@ -84,8 +84,8 @@ test.each([
     [['B1', 'Wheel B1, was A1'], ['A1', 'Wheel A1'], ['A1', 'Beside A1'], ['C1', null]]],
   ['to a wheel whose own are deleted', [['A1', 'B1'], ['B1', null], ['C1', 'UNASSIGNED']], true,
     [['B1', 'Wheel B1, was A1'], ['UNASSIGNED', '']]],
-  ['nowhere, where work of one place parts', [['B1', 'D1'], ['B1', null]], true,
-    [['A1', 'Wheel A1, was A1'], ['B1', 'Wheel B1'], ['B1', 'Beside A1'], ['C1', null]]],
+  ['with the first work of several at a wheel', [['B1', 'D1'], ['B1', null]], true,
+    [['A1', 'Wheel A1, was A1'], ['D1', 'Wheel D1'], ['D1', 'Beside A1'], ['C1', null]]],
 ] as const)('photos move %s', async (_, moves, inComments, moved) => {
   await wheels()
   await photos.movePhotos('7', moves.map(([from, to]) => ({ from, to })), inComments)
@@ -100,6 +100,18 @@ test('the photos of work that has lost its wheel go with the last such work', as
   await rows('delete from workitems')
   await photos.DeletePhotosByPositionAndJobId('7', 'UNASSIGNED')
   expect(await stored('position')).toEqual([])
+})
+
+test('the photos of works that have lost their wheel go each with its own', async () => {
+  await rows(`insert into photos (jobid, position) values ('7', 'A1'), ('7', 'B1'), ('7', 'C1')`)
+  await photos.movePhotos('7', [
+    { from: 'A1', to: 'UNASSIGNED', workItemId: 1 }, { from: 'B1', to: 'UNASSIGNED', workItemId: 2 }, { from: 'C1', to: 'UNASSIGNED', workItemId: 3 },
+  ], false)
+  expect(await stored('position, workitemid')).toEqual([['UNASSIGNED', 1], ['UNASSIGNED', 2], ['UNASSIGNED', 3]])
+  await photos.movePhotos('7', [
+    { from: 'UNASSIGNED', to: null, workItemId: 3 }, { from: 'UNASSIGNED', to: 'UNASSIGNED', workItemId: 2 }, { from: 'UNASSIGNED', to: 'D1', workItemId: 1 },
+  ], false)
+  expect(await stored('position, workitemid')).toEqual([['D1', null], ['UNASSIGNED', 2]])
 })
 
 test('photos that can not all be moved stay where they are', async () => {

@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure, timedStatement } from '@/database/log'
 import { all, one, orNull, run } from '@/database/query'
+import { UNASSIGNED } from './workItems'
 
 export interface PhotoDetails {
   /** The photo that this one replaces, by the id that a write or a read gave. */
@@ -102,39 +103,44 @@ export const DeletePhotoById = (photoId: number, on: Queries = database) =>
 export interface PhotoMove {
   from: string
   to: string | null
+  /** Several works can have lost their wheel: the photos of each go with it alone. */
+  workItemId?: number
 }
 
 const unmoved = (jobId: string, { from, to }: PhotoMove) => to === null
   ? undeleted('DeletePhotosByPositionAndJobId', 'photos', jobId, from)
   : failure('UpdateWorkItemPhotoPositions', `Unable to update workitem photos for ${from} of Job ${jobId} to wheelposition ${to}`, 201)
 
-/** The work of several wheels can have lost its place: their photos go with the last of it. */
-const isNobodyElses = sql<boolean>`not (position = 'UNASSIGNED' and exists (
-  select 1 from workitems where workitems.jobid = photos.jobid and wheelposition = 'UNASSIGNED'))`
+/** Photos of lost work that name no work item go with the last of it. */
+const isNobodyElses = sql<boolean>`not (position = ${UNASSIGNED} and workitemid is null and exists (
+  select 1 from workitems where workitems.jobid = photos.jobid and wheelposition = ${UNASSIGNED}))`
 
 /**
- * Moves and deletes all at once, each photo by the position that it had before: two wheels can change places. The comments
- * of all photos at a new position then name that one. Photos of the job as a whole stay.
+ * Moves and deletes all at once, each photo by the position that it had before: two wheels can change places. Of several moves
+ * from one position the first holds. The comments of all photos at a new position then name that one. Photos of the job as a
+ * whole stay.
  */
 export async function movePhotos(jobId: string, moves: readonly PhotoMove[], inComments: boolean, on: Queries = database) {
-  // Where work of one position goes to several places, nobody knows whose photos are whose: they stay.
-  const sure = moves.filter(({ from, to }) => from && from !== to && moves.every(other => other.from !== from || other.to === to))
-  if (!sure.length) return
+  const changed = moves.filter(({ from, to }) => from && from !== to)
+  if (!changed.length) return
   await transaction(async tx => {
-    const photos = await all(tx.selectFrom('photos').select(['id', 'position', 'comment']).where('jobid', '=', jobId).orderBy('id'),
-      unmoved(jobId, sure[0]!))
-    for (const { id, position, comment } of photos) {
-      const own = sure.find(({ from }) => from === position)
+    const photos = await all(tx.selectFrom('photos').select(['id', 'position', 'comment', 'workitemid']).where('jobid', '=', jobId).orderBy('id'),
+      unmoved(jobId, changed[0]!))
+    for (const { id, position, comment, workitemid } of photos) {
+      const first = moves.find(({ from, workItemId }) => from === position && (!workitemid || !workItemId || workitemid === workItemId))
+      const own = changed.find(move => move === first)
       if (own?.to === null) {
         await run(tx.deleteFrom('photos').where('id', '=', id).where(isNobodyElses), unmoved(jobId, own))
         continue
       }
-      const arrived = own ? [own] : inComments ? sure.filter(({ to }) => to === position) : []
+      const arrived = own ? [own] : inComments ? changed.filter(({ to }) => to === position) : []
       if (!arrived.length) continue
       const place = own ? own.to : position!
       const renamed = inComments ? arrived.reduce((text, { from }) => text.replace(from, place), comment ?? '') : comment
-      await run(tx.updateTable('photos').set({ position: place, comment: renamed }).where('id', '=', id), own ? unmoved(jobId, own)
-        : failure('UpdateWorkItemPhotoComments', `Unable to update workitem photos comment for ${place} of Job ${jobId}`, 201))
+      const owner = own ? (place === UNASSIGNED ? own.workItemId : null) : workitemid
+      await run(tx.updateTable('photos').set({ position: place, comment: renamed, workitemid: owner ?? null }).where('id', '=', id),
+        own ? unmoved(jobId, own)
+          : failure('UpdateWorkItemPhotoComments', `Unable to update workitem photos comment for ${place} of Job ${jobId}`, 201))
     }
   }, on)
 }

@@ -8,6 +8,9 @@ import type { Schema } from '@/database/schema/schema'
 /** As stored. The rules that read whole rows need none of their texts. */
 export type WorkItem = Selectable<Schema['workitems']>
 
+/** Where work stands that has no wheel. */
+export const UNASSIGNED = 'UNASSIGNED'
+
 const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
 
 /** The local id of an item that the server sent, or null. */
@@ -56,15 +59,20 @@ export const GetFitWorkItemsForJob = (jobId: string, on: Queries = database) =>
 
 const notMoved = (location: string) => failure(location, 'Failed to update work item wheel position', 202)
 
+/** What belongs to the work goes with it: none is left at a wheel that it had lost. */
+const at = (position: string) => ({ wheelposition: position, lostposition: null })
+
 export const UpdateWorkItemWheelPosition_ForWorkItemId = (workItemId: number, position: string, on: Queries = database) =>
-  run(on.updateTable('workitems').set({ wheelposition: position }).where('id', '=', workItemId),
+  run(on.updateTable('workitems').set(at(position)).where('id', '=', workItemId),
     notMoved('UpdateWorkItemWheelPosition_ForWorkItemId'))
 
 /** The goods, services and removed tyre below an item; not the item itself. */
 export const UpdateWorkItemWheelPosition_ForParentItemId = (parentWorkItemId: number, position: string, on: Queries = database) =>
-  run(on.updateTable('workitems').set({ wheelposition: position }).where('parentworkitemid', '=', parentWorkItemId),
+  run(on.updateTable('workitems').set(at(position)).where('parentworkitemid', '=', parentWorkItemId),
     notMoved('UpdateWorkItemWheelPosition_ForParentItemId'))
 
+/** Work that loses its wheel keeps it in mind: the photos and the stock are still there. */
 export const UpdateWorkItemWheelPosition_ForWheelPosition = (jobId: string, current: string, position: string, on: Queries = database) =>
-  run(on.updateTable('workitems').set({ wheelposition: position }).where('jobid', '=', jobId).where('wheelposition', '=', current),
-    notMoved('UpdateWorkItemWheelPosition_ForWheelPosition'))
+  run(on.updateTable('workitems').set(position === UNASSIGNED ? { wheelposition: position, lostposition: current } : at(position))
+    .where('jobid', '=', jobId).where('wheelposition', '=', current),
+  notMoved('UpdateWorkItemWheelPosition_ForWheelPosition'))
