@@ -51,6 +51,20 @@ export async function openApp(context: BrowserContext): Promise<Page> {
   return page
 }
 
+/** On a new device this downloads all its data. */
+export async function signIn(page: Page) {
+  await page.fill('#input_username', 'sam.hartley')
+  await page.fill('#input_password', 'tyres')
+  await page.click('#button_signin')
+  await page.waitForSelector('#text_username')
+}
+
+export async function openJob(page: Page, jobId: string) {
+  await page.evaluate(id => window.brenlow.openJob(id), jobId)
+  await page.waitForSelector('.vehicle')
+  await page.waitForSelector('#all.shown')
+}
+
 /** One of the stand-in's doors. */
 export async function control(door: 'requests' | 'answers' | 'reset', body?: unknown): Promise<unknown> {
   const answer = await fetch(`${address()}control/${door}`, {

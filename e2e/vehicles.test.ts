@@ -1,21 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, picture, sql, useBrowser } from './browser'
+import { device, openApp, openJob, picture, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
-
-async function signIn(page: Page) {
-  await page.fill('#input_username', 'sam.hartley')
-  await page.fill('#input_password', 'tyres')
-  await page.click('#button_signin')
-  await page.waitForSelector('#text_username')
-}
-
-async function openJob(page: Page, jobId: string) {
-  await page.evaluate(id => window.brenlow.openJob(id), jobId)
-  await page.waitForSelector('.vehicle')
-  await page.waitForSelector('#all.shown')
-}
 
 /** The pictures of the tyres, in the order in which they are drawn. */
 const tyres = (page: Page) => page.locator('.tyre img').evaluateAll(pictures =>
