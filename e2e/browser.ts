@@ -87,8 +87,14 @@ export async function picture(page: Page, name: string, also: { upright?: true }
   const before = page.viewportSize()!
   for (const [device, size] of Object.entries({ phone, tablet, ...(also.upright && { upright }) })) {
     await page.setViewportSize(size)
-    await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))))
-    await page.screenshot({ path: `e2e/pictures/${name}-${device}.png`, fullPage: true, animations: 'disabled' })
+    const length = await page.evaluate(async () => {
+      await new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))
+      for (const running of document.getAnimations()) if (running.effect?.getComputedTiming().endTime !== Infinity) running.finish()
+      return document.documentElement.scrollHeight
+    })
+    // What sticks to the edges of a long page stands at its ends.
+    if (length > size.height) await page.setViewportSize({ ...size, height: length })
+    await page.screenshot({ path: `e2e/pictures/${name}-${device}.png` })
   }
   await page.setViewportSize(before)
 }

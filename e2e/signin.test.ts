@@ -71,7 +71,7 @@ test('new data is declined or downloaded', async () => {
     await backToSignIn(page)
     await press(page, 'zoe.bozek')
     await page.click('#button_no')
-    await page.waitForSelector('#text_newdataavailable_header')
+    await page.getByRole('heading', { name: 'New data available' }).waitFor()
     if (answer === 'Decline') await picture(page, 'signin-newdata', { upright: true })
     await page.getByRole('button', { name: answer }).click()
     await isHome(page, 'Zoë')
