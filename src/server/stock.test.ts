@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { CallFailed, type FailedRequest } from './failures'
+import { CallFailed, NoList, type FailedRequest } from './failures'
 import * as stock from './stock'
 
 beforeEach(() => useBackOffice())
@@ -40,6 +40,13 @@ test.each([
   await control('answers', { path, status: 500 })
   await expect(get()).rejects.toMatchObject({ status: 500 })
   expect((await log()).filter(([, code]) => code !== 0)).toEqual(location ? [[location, 200], [location, 500]] : [])
+})
+
+test('no value is no stock of the van; of a short list it leaves the stored one', async () => {
+  await answers('/LiveStockAPI/GetAllItemsByContainer', null)
+  await answers('/LiveStockAPI/GetAddOnItems', null)
+  await expect(stock.GetAllItemsByContainer('VAN 12')).rejects.toThrow(CallFailed)
+  await expect(stock.GetAncillaryStockItemsFromWms()).rejects.toThrow(NoList)
 })
 
 test('the van\'s transaction count, where no value is not 0', async () => {
