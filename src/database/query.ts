@@ -48,6 +48,12 @@ export async function count(table: TableName, failure: Failure, on: Queries, whi
 
 export const orNull = <Row>(rows: Row[]) => (rows.length ? rows : null)
 
+/** A row as a list offers it. */
+export interface Choice {
+  value: string | number
+  text: string
+}
+
 /** Where the stored text has the typed one, from 1; 0 where it has not. No character is a wildcard, and capitals make no difference. */
 function placeOf(column: string, typed: string) {
   // SQLite's own capitals are those of a to z.

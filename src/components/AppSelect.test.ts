@@ -1,0 +1,77 @@
+// @vitest-environment jsdom
+import { Quasar } from 'quasar'
+import { createApp, defineComponent, h, nextTick, ref, type App } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { prompts } from '@/device/prompts'
+import type { Choice } from '@/database/query'
+import AppSelect from './AppSelect.vue'
+import { useScreen } from './screen'
+
+let app: App
+const search = vi.fn(async (typed: string): Promise<Choice[]> => [{ value: typed, text: `Found ${typed}` }])
+const within = ref(1)
+const chosen = ref<Choice | null>(null)
+
+beforeEach(() => {
+  vi.stubGlobal('scrollTo', () => {})
+  search.mockClear()
+  app = createApp(defineComponent({
+    setup() {
+      useScreen('index', async () => {})
+      return () => h(AppSelect, {
+        name: 'fleet', label: 'Fleet', search, within: within.value, modelValue: chosen.value, 'onUpdate:modelValue': (choice?: Choice | null) => (chosen.value = choice ?? null),
+      })
+    },
+  }))
+  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
+})
+afterEach(() => {
+  app.unmount()
+  document.body.innerHTML = ''
+})
+
+async function type(...texts: string[]) {
+  const input = document.querySelector<HTMLInputElement>('#input_fleet')!
+  input.focus()
+  for (const text of texts) {
+    input.value = text
+    input.dispatchEvent(new Event('input'))
+    await new Promise(passed => setTimeout(passed, 20))
+  }
+  await new Promise(passed => setTimeout(passed, 450))
+}
+const lists = (...texts: string[]) =>
+  vi.waitFor(() => expect([...document.querySelectorAll('.choices .q-item')].map(item => item.textContent)).toEqual(texts))
+const searched = () => search.mock.calls.flat()
+
+test('what stands there after a pause is searched, from the second letter on and not twice', async () => {
+  await type('a')
+  expect(searched()).toEqual([])
+  await type('a', 'ab', 'abc')
+  await type('ABC')
+  await lists('Found abc')
+  expect(searched()).toEqual(['abc'])
+  within.value++
+  await nextTick()
+  await type('abc')
+  await lists('Found abc')
+  expect(searched()).toEqual(['abc', 'abc'])
+  document.querySelector<HTMLElement>('.choices .q-item')!.click()
+  expect(chosen.value).toEqual({ value: 'abc', text: 'Found abc' })
+})
+
+test('only the latest answer counts; after a failure the list stays, and the same can be searched again', async () => {
+  let answerLate = (_: Choice[]) => {}
+  search.mockImplementationOnce(() => new Promise(answer => (answerLate = answer)))
+  await type('slow')
+  await type('fast')
+  answerLate([{ value: 1, text: 'Late' }])
+  await new Promise(passed => setTimeout(passed, 50))
+  await lists('Found fast')
+  search.mockRejectedValueOnce(new Error('No'))
+  await type('fail')
+  expect(prompts).toHaveLength(1)
+  prompts[0]!.answer(undefined as never)
+  await type('fail')
+  await lists('Found fail')
+})
