@@ -2,7 +2,7 @@
 export const commonTexts = {
   section: 'common',
   english: {
-    back: 'Back', close: 'Close', home: 'Home', yes: 'Yes', no: 'No', cancel: 'Cancel',
+    add: 'Add', back: 'Back', close: 'Close', home: 'Home', yes: 'Yes', no: 'No', cancel: 'Cancel',
     uploadinprogress: 'Upload in progress...', uploadingitem: 'Uploading item',
   },
 }

@@ -4,8 +4,10 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { UpdateTabletSetting } from '@/database/settings'
 import { axleTexts } from './axleTexts'
+import { commonTexts } from './commonTexts'
 import { shellTexts } from './shellTexts'
 import { parseLanguageFile, UpdateLanguage, useTexts, type ScreenTexts } from './texts'
+import { vehicleTexts } from './vehicleTexts'
 
 const languages = ['french', 'german', 'italian', 'spanish', 'swedish']
 const fileOf = (language: string) => readFileSync(`public/lang/${language}.xml`, 'utf8')
@@ -18,7 +20,7 @@ beforeEach(async () => {
 })
 
 const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/*/texts.ts', { eager: true })
-const asked = [shellTexts, axleTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
+const asked = [shellTexts, commonTexts, axleTexts, vehicleTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
 
 test.each(languages)('%s has every text that a screen asks for', language => {
   const sections = parseLanguageFile(fileOf(language))

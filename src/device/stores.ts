@@ -10,6 +10,7 @@ export type SessionKey =
   | 'isTabletInitiated'
   | 'job_current_type'
   | 'KorvelCompanySettings'
+  | 'newvehicle'
   | 'parentjobid'
   | 'policiesShown'
   | 'previousPage'

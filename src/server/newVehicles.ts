@@ -5,7 +5,7 @@ import { decodeText } from '@/database/text'
 import { CheckConnectionToServer } from './connection'
 import { endpoint } from './endpoint'
 
-/** A vehicle that the fitter has entered. The texts are as stored. */
+/** A vehicle that the fitter has entered. */
 export interface NewVehicle {
   vrm: string | null
   fleetId: number | null

@@ -2,6 +2,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { forgetId } from '@/database/presentIds'
 import { all, one, run } from '@/database/query'
+import { wordsOr } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import type { NewVehicle } from '@/server/newVehicles'
 
@@ -13,8 +14,8 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = da
     const waiting = await all(tx.selectFrom('pending_newvehicles').select('id'), failed('Failed to get next available temporary vehicle Id', 203))
     const id = `T${Math.max(0, ...waiting.map(({ id }) => Number(id!.slice(1)))) + 1}`
     await run(tx.insertInto('pending_newvehicles').values({
-      id, vrm: vehicle.vrm, make: vehicle.make, fleetid: vehicle.fleetId, fleetnumber: vehicle.fleetNumber,
-      istrailer: flagOf(vehicle.isTrailer), holdinqueue: 'false',
+      id, vrm: wordsOr(vehicle.vrm, null), make: wordsOr(vehicle.make, null), fleetid: vehicle.fleetId,
+      fleetnumber: wordsOr(vehicle.fleetNumber, null), istrailer: flagOf(vehicle.isTrailer), holdinqueue: 'false',
     }), failed('Failed to add new vehicle to upload queue', 201))
     forgetId(id)
     return id

@@ -11,6 +11,7 @@ import { all, allDecoded, oneDecoded } from '@/database/query'
 import { id, latest, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
+import type { NewVehicle } from '@/server/newVehicles'
 import { CacheChunkDataPull_Vehicles, type VehicleChunkRecord } from '@/server/vehicles'
 import type { ParsedAxle } from './axleConfig'
 import { GetVehicleIdsWithOwnAxles, InitialCacheAxleData } from './axles'
@@ -107,26 +108,22 @@ export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: 
   })
 }
 
-interface NewVehicle {
-  /** The temporary one, under which it waits to be made on the server. */
+interface HeldVehicle extends NewVehicle {
+  /** The temporary one, until it is made on the server. */
   vehicleId: string
-  vrm: string | null
-  fleetId: number | null
-  fleetNumber: string | null
-  make: string | null
-  isTrailer: boolean
-  locationId: number | null
-  lastInspected: string | null
+  companyId?: Id
+  locationId?: number | null
+  lastInspected?: string | null
 }
 
-/** A vehicle that was made on the device. */
-export async function AddNewVehicleToDatabase(vehicle: NewVehicle, on: Queries = database) {
+/** A vehicle that the fitter has entered. */
+export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries = database) {
   const failed = failure('AddNewVehicleToDatabase', 'Failed to add new vehicle to local cache', 201)
-  const rows = rowsOf([vehicle], ({ vehicleId, vrm, fleetId, fleetNumber, make, isTrailer, locationId, lastInspected }) => [
-    vehicleId, words(vrm), fleetId, words(fleetNumber), words(make), flagOf(isTrailer), locationId, lastInspected ?? 'NULL',
+  const rows = rowsOf([vehicle], ({ vehicleId, vrm, fleetId, fleetNumber, make, isTrailer, companyId, locationId = null, lastInspected }) => [
+    vehicleId, words(vrm), fleetId, words(fleetNumber), words(make), flagOf(isTrailer), wholeNumber(companyId), locationId, lastInspected ?? 'NULL',
   ], failed.location)
   if (!rows.length) throw reported(null, { ...failed, details: () => '' })
-  const names = ['id', 'vrm', 'fleetid', 'fleetnumber', 'make', 'istrailer', 'locationid', 'lastinspected'] as const
+  const names = ['id', 'vrm', 'fleetid', 'fleetnumber', 'make', 'istrailer', 'companyid', 'locationid', 'lastinspected'] as const
   await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failed, on)
 }
 

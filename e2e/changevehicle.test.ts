@@ -1,0 +1,75 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { control, device, openApp, picture, sql, useBrowser } from './browser'
+
+useBrowser()
+
+async function openChange(page: Page) {
+  await page.click('#btn_changevehicle')
+  await page.waitForSelector('#button_accept_vehiclechange')
+  await page.waitForSelector('#all.shown')
+}
+
+const press = (page: Page, id: string) => page.click(`#${id}`)
+
+test('a vehicle is found, or newly entered, and the job goes over to it, whether or not the server answers', async () => {
+  const page = await openApp(await device())
+  await page.fill('#input_username', 'sam.hartley')
+  await page.fill('#input_password', 'tyres')
+  await page.click('#button_signin')
+  await page.waitForSelector('#text_username')
+  await page.evaluate(() => window.brenlow.openJob('50054'))
+  await openChange(page)
+  await picture(page, 'changevehicle')
+  const registration = await page.locator('#label_currentvehicle_regnumber').innerText()
+  // A namesake of another company in the same fleet, and one that is the job's alone.
+  await sql(page, `insert into cache_vehicledata (id, vrm, fleetid, companyid, osvaxleconfig)
+    select value, vrm, fleetid, iif(value = '1', 4, 3), '2S;4D;' from cache_vehicledata, json_each('["1", "2"]') where vrm = ?`, [registration])
+
+  await press(page, 'btn_new_search_vehicle')
+  await press(page, 'button_newsearch_reg')
+  await page.getByText('A regstration or fleet number').waitFor()
+  await page.fill('#input_newsearch_reg', 'nothing')
+  await page.keyboard.press('Enter')
+  await page.getByText('Unable to find vehicles').waitFor()
+  await picture(page, 'findvehicle-notfound')
+  await page.fill('#input_newsearch_reg', registration.toLowerCase())
+  await page.keyboard.press('Enter')
+  await page.locator('.holder').first().waitFor()
+  await picture(page, 'findvehicle')
+  await page.locator('.holder').last().click()
+  await page.waitForSelector('#table_selected_layout')
+  await page.waitForSelector('#btn_new_search_vehicle:enabled')
+  await picture(page, 'changevehicle-chosen')
+
+  await press(page, 'btn_new_search_vehicle')
+  await press(page, 'button_noneoftheabove')
+  await press(page, 'button_newvehicle_add')
+  await page.getByText('Either a registration').waitFor()
+  await picture(page, 'newvehicle-missing')
+  await page.fill('#input_newvehicle_regnumber', 'new 1')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('#label_regnumber_new')
+  await page.waitForSelector('#btn_new_search_vehicle:enabled')
+  await picture(page, 'changevehicle-new')
+  await press(page, 'button_accept_vehiclechange')
+  await press(page, 'button_yes')
+  await page.locator('#label_regnumber', { hasText: 'NEW 1' }).waitFor()
+  const job = () => sql(page, `select vehiclevrm, originalVehicleVrm, hasVehicleChanged from jobs where id = '50054'`)
+  expect(await job()).toEqual([{ vehiclevrm: 'NEW 1', originalVehicleVrm: registration, hasVehicleChanged: 'false' }])
+
+  // Who leaves while the server is silent keeps the change.
+  await openChange(page)
+  await press(page, 'btn_new_search_vehicle')
+  await press(page, 'button_actions_addvehicle')
+  await page.fill('#input_newvehicle_fleetnumber', 'f-7')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('#label_fleetnumber_new')
+  await page.waitForSelector('#button_accept_vehiclechange:enabled')
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 60_000 })
+  await press(page, 'button_accept_vehiclechange')
+  await press(page, 'button_yes')
+  await press(page, 'button_cancel_vehiclechange')
+  await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
+  expect(await job()).toEqual([{ vehiclevrm: 'F-7', originalVehicleVrm: registration, hasVehicleChanged: 'true' }])
+})

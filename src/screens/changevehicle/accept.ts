@@ -1,0 +1,100 @@
+import { localDateTimeText } from '@/device/clock'
+import { session } from '@/device/stores'
+import { ScreenLeft } from '@/components/actions'
+import type { Screen } from '@/components/screen'
+import { transaction, whenCommitted } from '@/database/connection'
+import { logInfo } from '@/database/log'
+import { isServerId } from '@/database/text'
+import { CheckConnectionToServer } from '@/server/connection'
+import { CallFailed } from '@/server/failures'
+import { LoadJobDetails } from '@/server/jobs'
+import { pushJobVehicle } from '@/server/vehicles'
+import { VehicleChange_PostProcessing } from '@/vehicles/changes'
+import { chosenVehicle, currentVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
+import { changeQueuedVehicle, moveHeldJob, UpdateQueue_JobsTable } from '@/vehicles/jobVehicle'
+import { GetVehicleDataForSelected } from './choice'
+import type { changeVehicleTexts } from './texts'
+
+type Asking = Pick<Screen, 'alert' | 'isLeft'>
+
+const currentJob = () => session.get('currentjobid')!
+
+/** Whoever leaves the screen drops the choice, and nothing of the change goes on. */
+function chosen(screen: Asking): CurrentVehicle {
+  const vehicle = screen.isLeft() ? null : chosenVehicle()
+  if (!vehicle) throw new ScreenLeft()
+  return vehicle
+}
+
+/** What has to change with the rows of the job. */
+const takeOver = (vehicle: CurrentVehicle, isNews: boolean) => whenCommitted(() => {
+  setCurrentVehicle(vehicle)
+  // The job screen shows the policies of its fleet again.
+  if (isNews) session.remove('policiesShown')
+})
+
+/** Null where there is no connection, or where job or vehicle are the device's alone. */
+async function serversJob(screen: Asking): Promise<number | null> {
+  if ((await CheckConnectionToServer()).quality === 'none') return null
+  if (!isServerId(currentJob()) || !isServerId(chosen(screen).vehicleId)) return null
+  try {
+    return (await LoadJobDetails(currentJob())).jobId
+  } catch (error) {
+    if (error instanceof CallFailed) return null
+    throw error
+  }
+}
+
+async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
+  try {
+    await pushJobVehicle(jobId, chosen(screen).vehicleId)
+    return true
+  } catch (error) {
+    if (error instanceof CallFailed) return false
+    throw error
+  }
+}
+
+/** Where it fails the upload finds out by itself that the server knows. */
+const settle = (vehicleId: string) => transaction(async tx => {
+  await VehicleChange_PostProcessing(currentJob(), tx)
+  await UpdateQueue_JobsTable(currentJob(), vehicleId, tx)
+})
+
+/**
+ * Moves the job to the chosen vehicle, or to the one that is only named. A job that the device holds keeps the change until the
+ * server has it; any other changes on the server or not at all. Gives whether the screen can be left.
+ */
+export async function acceptChange(named: string | null, texts: typeof changeVehicleTexts.english, screen: Asking): Promise<boolean> {
+  const isNews = !chosenVehicle()
+  if (isNews && !(named && (await GetVehicleDataForSelected(named)))) {
+    await screen.alert(texts.warning_selectvehicle)
+    return false
+  }
+  void logInfo({
+    file: 'changevehicle', location: 'DisplayAcceptModal', description: `Vehicle Changed for Vantro ID: ${currentJob()}`,
+    details: `Time Stamp = ${localDateTimeText()}| Details = Job ID: ${currentJob()} | Original Vehicle ID: ${currentVehicle()?.vehicleId}` +
+      ` | New Vehicle ID: ${chosen(screen).vehicleId}`,
+  })
+  const isHeld = await transaction(async tx => {
+    const vehicle = chosen(screen)
+    const moved = await moveHeldJob(currentJob(), vehicle, currentVehicle()!, tx)
+    if (moved) takeOver(vehicle, isNews)
+    return moved
+  })
+  const jobId = await serversJob(screen)
+  if (jobId === null && isHeld) return true
+  if (jobId === null || !(await tellServer(jobId, screen))) {
+    await screen.alert(isHeld ? texts.warning_changekept : texts.warning_notchanged)
+    return false
+  }
+  const vehicle = chosen(screen)
+  if (isHeld) await settle(vehicle.vehicleId).catch(() => {})
+  else {
+    await transaction(async tx => {
+      await changeQueuedVehicle(currentJob(), vehicle.vehicleId, tx)
+      takeOver(vehicle, isNews)
+    })
+  }
+  return true
+}

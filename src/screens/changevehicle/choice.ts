@@ -1,0 +1,96 @@
+import { localDateTimeText } from '@/device/clock'
+import { session } from '@/device/stores'
+import { isOver } from '@/components/actions'
+import { transaction } from '@/database/connection'
+import { reported } from '@/database/log'
+import { CheckConnectionToServer } from '@/server/connection'
+import { SendNewVehicleDetails, type NewVehicle } from '@/server/newVehicles'
+import { AddNewVehicleToUploadQueue } from '@/upload/newVehicles'
+import type { VehicleAxle } from '@/vehicles/axleConfig'
+import { AddNewVehicleToDatabase, GetVehicleDetailsById } from '@/vehicles/cache'
+import type { FoundVehicle } from '@/vehicles/contracts'
+import { setChosenVehicle, type CurrentVehicle } from '@/vehicles/current'
+import type { VehicleEntry } from '@/vehicles/entry'
+import { vehicleOf } from '@/vehicles/record'
+import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
+
+/** A vehicle as the screen shows it. */
+export interface ShownVehicle {
+  vehicleId: string | null
+  vrm: string | null
+  fleetNumber: string | null
+  fleetName: string
+  isNew?: boolean
+  /** Without them there is no diagram. */
+  axles?: VehicleAxle[]
+}
+
+type Show = (vehicle: ShownVehicle | null) => void
+
+/** Makes it the chosen vehicle. Null where the device does not hold it. */
+export async function GetVehicleDataForSelected(vehicleId: string): Promise<CurrentVehicle | null> {
+  const row = await GetVehicleDetailsById(vehicleId)
+  const vehicle = row && (await vehicleOf(row, CalculateWheelPositions))
+  if (vehicle) setChosenVehicle(vehicle)
+  return vehicle
+}
+
+/** It takes the place of an earlier choice, whether or not it can be read. */
+export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname }: FoundVehicle, show: Show) {
+  setChosenVehicle(null)
+  const named = { vehicleId: id, vrm, fleetNumber: fleetnumber, fleetName: fullfleetname }
+  show(named)
+  const vehicle = await GetVehicleDataForSelected(id!)
+  if (vehicle) show({ ...named, axles: vehicle.axles })
+}
+
+/** The server makes the vehicle at once where it answers; else it waits for the next upload. */
+export async function NewVehicleCreation(vehicle: NewVehicle): Promise<string> {
+  const companyId = session.get('usercompanyid')
+  const { quality } = await CheckConnectionToServer()
+  const made = quality === 'ok' && (await SendNewVehicleDetails(vehicle))
+  return transaction(async tx => {
+    const vehicleId = made ? String(made) : await AddNewVehicleToUploadQueue(vehicle, tx)
+    await AddNewVehicleToDatabase({ ...vehicle, vehicleId, companyId }, tx)
+    return vehicleId
+  })
+}
+
+export interface Entered {
+  entry: VehicleEntry
+  /** The id of the vehicle that the fleet has already. */
+  known: string | null
+}
+
+interface Entering {
+  fleetId: number | null
+  fleetName: string
+  show: Show
+  /** Tells the fitter that there is no new vehicle. */
+  refuse: () => Promise<void>
+}
+
+/** A known vehicle is only named; it is read when the change is accepted. */
+export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetName, show, refuse }: Entering) {
+  const { vrm, fleetNumber } = entry
+  setChosenVehicle(null)
+  session.set('newvehicle', String(!known))
+  const named = { vehicleId: known, vrm, fleetNumber, fleetName, isNew: !known }
+  show(named)
+  if (known) return
+  let vehicleId: string
+  try {
+    vehicleId = await NewVehicleCreation({ ...entry, vrm: vrm || fleetNumber, fleetId })
+  } catch (error) {
+    show(null)
+    if (isOver(error)) throw error
+    const description = 'Failed to lookup/create new vehicle'
+    reported(error, {
+      file: 'changevehicle', location: 'button_newvehicle_add on click', description, code: 100,
+      details: fault => `Time Stamp = ${localDateTimeText()}|\nError occured: ${description}\n${(fault as Error).stack}`,
+    })
+    return refuse()
+  }
+  show({ ...named, vehicleId })
+  await GetVehicleDataForSelected(vehicleId)
+}
