@@ -1,8 +1,15 @@
+import 'quasar/dist/quasar.css'
+import '@/app/style.css'
+import { sql } from 'kysely'
+import { Quasar } from 'quasar'
+import { createApp, nextTick } from 'vue'
+import App from '@/app/App.vue'
 import { database } from '@/database/connection'
 import { SetupDatabase } from '@/database/creation'
 import { openDatabase } from '@/database/open'
 import { contains } from '@/database/query'
 import type { TableName } from '@/database/schema/schema'
+import { openPage, page, type ScreenName } from '@/device/page'
 import { device, session } from '@/device/stores'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
 import { UpdateCache_OtcTyreLinks } from '@/reference/products'
@@ -78,6 +85,30 @@ async function downloadCatalogue() {
   await UpdateCache_OtcTyreLinks(await GetOtcTyreLinks(0))
 }
 
+/** Jobs pile up until they are cleared away. */
+async function fillJobs(jobs: number, vehicleId: string) {
+  const numbers = (count: number) => sql`with recursive numbers (n) as (select 1 union all select n + 1 from numbers where n < ${count})`
+  await sql`insert into cache_workitemtypes (id, classificationid) values (1, 1)`.execute(database)
+  await sql`${numbers(jobs)} insert into jobs (id, vehicleid, osvaxleconfig) select cast(n as text), ${vehicleId}, '2S;2S;4D;4D;' from numbers`.execute(database)
+  await sql`${numbers(jobs * 20)} insert into workitems (jobid, wheelposition, workitemtypeid, isparent, completeddate, treaddepthouter)
+    select cast(n % ${jobs} + 1 as text), char(65 + n / ${jobs} % 4) || (n % 2 + 1), 1, 'true', 1, 8 from numbers`.execute(database)
+}
+
+/** From the tap till everything is there and the fade begins; the median of several. */
+async function openingOf(screen: ScreenName) {
+  const took: number[] = []
+  for (let visit = 0; visit < 9; visit++) {
+    took.push(await time(async () => {
+      openPage(screen)
+      if (!visit) createApp(App).use(Quasar).mount(document.body.appendChild(document.createElement('div')))
+      await nextTick()
+      while (!document.querySelector('#all.shown')) await new Promise(requestAnimationFrame)
+    }))
+    if (page.value.screen !== screen) throw new Error(`${screen} did not open`)
+  }
+  return took.sort((a, b) => a - b)[4]!
+}
+
 async function bench(user: string, password: string) {
   const opening = await time(() => openDatabase(() => worker))
   const creating = await time(SetupDatabase)
@@ -90,6 +121,9 @@ async function bench(user: string, password: string) {
   const lookup = await time(() => GetVehicleByRegOrFleetCode(vrm!, true))
   const search = await time(() =>
     database.selectFrom('cache_vehicledata').select(['id', 'vrm']).where(contains('vrm', vrm!.slice(1, 5))).orderBy('vrm').limit(15).execute())
+  await fillJobs(500, '10000')
+  session.set('currentjobid', '250')
+  const jobScreen = await openingOf('job-main')
   return {
     'opening the database': ms(opening),
     'creating its tables': ms(creating),
@@ -99,6 +133,7 @@ async function bench(user: string, password: string) {
       against(catalogue, await bare({ cache_tyresizedata: [1, 2], cache_tyrebranddata: [1], cache_tyrepatterndata: [3], cache_otclinks: [] })),
     'a vehicle by its registration, of 100,000': ms(lookup),
     'vehicles by a part of it': ms(search),
+    'opening a job, beside the fade': ms(jobScreen),
   }
 }
 
