@@ -1,6 +1,6 @@
 import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
-import { timedFailure } from '@/database/log'
+import { failure } from '@/database/log'
 import { all } from '@/database/query'
 
 /** What the work at a wheel is, as its picture shows it. */
@@ -37,7 +37,7 @@ export async function GetWheelWork(jobId: string, file: string, on: Queries = da
     .select(['wheelposition', 'parentworkitemid', 'workitemtypeid', 'completeddate', 'classificationid',
       'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'pressure'])
     .where('jobid', '=', jobId).where('wheelposition', 'is not', null).orderBy('workitems.id'),
-  { ...timedFailure('DetermineTyreImage', 'Failed to get primary work item details for the wheel positions'), file })
+  failure('DetermineTyreImage', 'Failed to get primary work item details for the wheel positions', 203, file))
 
   const states: WheelWork['states'] = new Map()
   const readings: WheelWork['readings'] = new Map()
