@@ -1,0 +1,30 @@
+import { sql } from 'kysely'
+import { database } from '@/database/connection'
+import { failure } from '@/database/log'
+import { allDecoded, beginsWith, contains, type Choice } from '@/database/query'
+import type { Id } from '@/database/text'
+
+const shown = 15
+
+/** What lists offer while the fitter types. Without a fleet it is the vehicles of all. */
+export const findFleets = (typed: string, screen: string): Promise<Choice[]> =>
+  allDecoded(database.selectFrom('cache_fleetdata').select([sql<number>`id`.as('value'), sql<string>`fullname`.as('text')])
+    .where(contains('fullname', typed)).orderBy('name').limit(shown), failure('RefreshDataSource', 'Failed to search for fleet', 203, screen))
+
+const vehicles = (fleetId: Id) =>
+  database.selectFrom('cache_vehicledata').where(sql`cast(fleetid as integer)`, '=', Number(fleetId)).limit(shown)
+
+export const findRegistrations = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
+  allDecoded(vehicles(fleetId).select([sql<string>`id`.as('value'), sql<string>`vrm`.as('text')]).where(beginsWith('vrm', typed)).orderBy('vrm'),
+    failure('RefreshDataSource', 'Failed to search for vrm', 203, screen))
+
+export const findFleetNumbers = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
+  allDecoded(vehicles(fleetId).select([sql<string>`id`.as('value'), sql<string>`fleetnumber`.as('text')])
+    .where(contains('fleetnumber', typed)).orderBy('fleetnumber'), failure('RefreshDataSource', 'Failed to search for fleet number', 203, screen))
+
+/** Of every fleet, each with its fleet's name below it. */
+export const findAllRegistrations = (typed: string, screen: string): Promise<Choice[]> =>
+  allDecoded(database.selectFrom('cache_vehicledata as vehicle').innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
+    .select([sql<string>`vehicle.id`.as('value'), sql<string>`vrm || char(10) || '[' || fullname || ']'`.as('text')])
+    .where(contains('vrm', typed)).orderBy('vrm').limit(shown),
+  failure('RefreshDataSource', 'Failed to search for vehicle vrm (just vrm)', 203, screen))
