@@ -102,7 +102,7 @@ export const pushOsvAxleConfig = endpoint<unknown, [vehicleId: Field, osvAxleCon
   { answer: 'text', fields: (vehicleId, osvAxleConfig) => ({ vehicleId, osvAxleConfig }) },
 )
 
-export const pushJobVehicle = endpoint<unknown, [jobId: Field, vehicleId: Field]>(
+export const ChangeVehicleOnKorvel = endpoint<unknown, [jobId: Field, vehicleId: Field]>(
   '/TabletAPI/ChangeJobVehicle',
   ['apicommon', 'ChangeVehicleOnKorvel'],
   { fields: (jobId, vehicleId) => ({ jobId, vehicleId }) },

@@ -1,20 +1,18 @@
 import { alert } from '@/device/prompts'
-import { transaction, whenCommitted, type Queries } from '@/database/connection'
+import { whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
 import { one } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
-import { GetTabletJobById } from '@/jobs/lookups'
 import {
   SetJobCompletionDate, SetJobStatusToPaused_ForJobId, UpdateJobStatus_ForJobId, UpdateJobSyncedStatus_ForJobId,
   UpdateLocalJobDetails_PostSend,
 } from '@/jobs/updates'
 import { CallFailed, inPassing } from '@/server/failures'
 import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
-import { pushJobVehicle } from '@/server/vehicles'
-import { VehicleChange_PostProcessing } from '@/vehicles/changes'
-import { UpdateQueue_JobsTable } from '@/vehicles/jobVehicle'
+import { ChangeVehicleOnKorvel } from '@/server/vehicles'
+import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { isUnsentVehicle } from './newVehicles'
 import { keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails, type QueuedJobRecord } from './payload'
@@ -59,14 +57,6 @@ function closedOnServer(push: Push, status: number): Outcome {
     await SetJobCompletionDate(jobId, tx)
   })
 }
-
-/** Unless the fitter has chosen yet another vehicle meanwhile, there is nothing left to tell. */
-const settleVehicleChange = (jobId: string, vehicleId: string) =>
-  transaction(async tx => {
-    if (String((await GetTabletJobById(jobId, tx))?.vehicleid) !== vehicleId) return
-    await VehicleChange_PostProcessing(jobId, tx)
-    await UpdateQueue_JobsTable(jobId, vehicleId, tx)
-  })
 
 /** The ids are JSON in a text. An answer without them says as well that the server has the job. */
 function workItemIds(answer: unknown): WorkItemIds[] {
@@ -163,7 +153,7 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   if (known && closed.includes(known.jobStatusId)) return closedOnServer(push, known.jobStatusId)
   if (hasVehicleChanged !== 'false') {
     if (await isUnsentVehicle(vehicleId)) return keep
-    if (isServerId(vehicleId) && known?.vehicleId !== Number(vehicleId)) await pushJobVehicle(jobId, vehicleId)
+    if (isServerId(vehicleId) && known?.vehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
     await settleVehicleChange(jobId, vehicleId!)
   }
   tell('UploadQueuedJob', `Successfully read details for job ${jobId} from queue`)

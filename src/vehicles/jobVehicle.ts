@@ -4,7 +4,8 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { failure, message, reported } from '@/database/log'
 import { one, run } from '@/database/query'
 import { words } from '@/database/rows'
-import { CheckIfJobExists } from '@/jobs/lookups'
+import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
+import { VehicleChange_PostProcessing } from './changes'
 import type { CurrentVehicle } from './current'
 
 /** An empty registration is one, too. */
@@ -52,6 +53,14 @@ const notInSnapshots = (jobId: string) => failure('UpdateQueue_JobsTable', `Fail
 /** The server has the job at this vehicle: its snapshots go with that, and tell of no change. */
 export const UpdateQueue_JobsTable = (jobId: string, vehicleId: string, on: Queries = database) =>
   run(snapshots(jobId, on).set({ vehicleid: vehicleId, hasVehicleChanged: 'false' }), notInSnapshots(jobId))
+
+/** The server has heard of the change. Where the fitter has chosen yet another vehicle meanwhile, that is still to be told. */
+export const settleVehicleChange = (jobId: string, vehicleId: string) =>
+  transaction(async tx => {
+    if (String((await GetTabletJobById(jobId, tx))?.vehicleid) !== vehicleId) return
+    await VehicleChange_PostProcessing(jobId, tx)
+    await UpdateQueue_JobsTable(jobId, vehicleId, tx)
+  })
 
 /** Of the job's items that wait for upload, where there are any. */
 export async function changeQueuedVehicle(jobId: string, vehicleId: string, on: Queries = database) {

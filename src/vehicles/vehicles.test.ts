@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
-import { ChangeVehicleOnKorvel, UpdateVehicleOsvAxleConfig } from './changes'
+import { UpdateVehicleOsvAxleConfig } from './changes'
 import { DownloadAndStoreVehicleDetails_ForVehicleId as download } from './download'
 
 const path = '/KorvelAPI/GetVehicleDetails'
@@ -31,15 +31,12 @@ test('a vehicle without a fleet is done at once; one that the server does not kn
   expect(await rows('select vrm from cache_vehicledata')).toEqual([['O%27N 1']])
 })
 
-test('changes are kept on the device once the server has taken them', async () => {
+test('axles are changed on the device once the server has taken them', async () => {
   await rows(`insert into cache_vehicledata (id, osvaxleconfig) values ('10001', '2S;')`)
-  await rows(`insert into jobs (id, hasVehicleChanged) values ('50001', 'true')`)
-  const state = () => rows('select v.osvaxleconfig, hasVehicleChanged from cache_vehicledata v, jobs')
-  for (const path of ['/KorvelAPI/UpdateVehicleOsvAxleConfig', '/TabletAPI/ChangeJobVehicle']) await control('answers', { path, status: 500, times: 1 })
+  const axles = () => rows('select osvaxleconfig from cache_vehicledata')
+  await control('answers', { path: '/KorvelAPI/UpdateVehicleOsvAxleConfig', status: 500, times: 1 })
   await expect(UpdateVehicleOsvAxleConfig(10_001, '2S;2D;')).rejects.toMatchObject({ status: 500 })
-  await expect(ChangeVehicleOnKorvel(50_001, 10_001)).rejects.toMatchObject({ status: 500 })
-  expect(await state()).toEqual([['2S;', 'true']])
+  expect(await axles()).toEqual([['2S;']])
   await UpdateVehicleOsvAxleConfig(10_001, '2S;2D;')
-  await ChangeVehicleOnKorvel(50_001, 10_001)
-  expect(await state()).toEqual([['2S;2D;', 'false']])
+  expect(await axles()).toEqual([['2S;2D;']])
 })

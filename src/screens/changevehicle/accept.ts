@@ -8,10 +8,9 @@ import { isServerId } from '@/database/text'
 import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
-import { pushJobVehicle } from '@/server/vehicles'
-import { VehicleChange_PostProcessing } from '@/vehicles/changes'
+import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { chosenVehicle, currentVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
-import { changeQueuedVehicle, moveHeldJob, UpdateQueue_JobsTable } from '@/vehicles/jobVehicle'
+import { changeQueuedVehicle, moveHeldJob, settleVehicleChange } from '@/vehicles/jobVehicle'
 import { GetVehicleDataForSelected } from './choice'
 import type { changeVehicleTexts } from './texts'
 
@@ -27,10 +26,10 @@ function chosen(screen: Asking): CurrentVehicle {
 }
 
 /** What has to change with the rows of the job. */
-const takeOver = (vehicle: CurrentVehicle, isNews: boolean) => whenCommitted(() => {
+const takeOver = (vehicle: CurrentVehicle, wasOnlyNamed: boolean) => whenCommitted(() => {
   setCurrentVehicle(vehicle)
   // The job screen shows the policies of its fleet again.
-  if (isNews) session.remove('policiesShown')
+  if (wasOnlyNamed) session.remove('policiesShown')
 })
 
 /** Null where there is no connection, or where job or vehicle are the device's alone. */
@@ -47,7 +46,7 @@ async function serversJob(screen: Asking): Promise<number | null> {
 
 async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
   try {
-    await pushJobVehicle(jobId, chosen(screen).vehicleId)
+    await ChangeVehicleOnKorvel(jobId, chosen(screen).vehicleId)
     return true
   } catch (error) {
     if (error instanceof CallFailed) return false
@@ -55,19 +54,13 @@ async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
   }
 }
 
-/** Where it fails the upload finds out by itself that the server knows. */
-const settle = (vehicleId: string) => transaction(async tx => {
-  await VehicleChange_PostProcessing(currentJob(), tx)
-  await UpdateQueue_JobsTable(currentJob(), vehicleId, tx)
-})
-
 /**
  * Moves the job to the chosen vehicle, or to the one that is only named. A job that the device holds keeps the change until the
  * server has it; any other changes on the server or not at all. Gives whether the screen can be left.
  */
 export async function acceptChange(named: string | null, texts: typeof changeVehicleTexts.english, screen: Asking): Promise<boolean> {
-  const isNews = !chosenVehicle()
-  if (isNews && !(named && (await GetVehicleDataForSelected(named)))) {
+  const wasOnlyNamed = !chosenVehicle()
+  if (wasOnlyNamed && !(named && (await GetVehicleDataForSelected(named)))) {
     await screen.alert(texts.warning_selectvehicle)
     return false
   }
@@ -79,7 +72,7 @@ export async function acceptChange(named: string | null, texts: typeof changeVeh
   const isHeld = await transaction(async tx => {
     const vehicle = chosen(screen)
     const moved = await moveHeldJob(currentJob(), vehicle, currentVehicle()!, tx)
-    if (moved) takeOver(vehicle, isNews)
+    if (moved) takeOver(vehicle, wasOnlyNamed)
     return moved
   })
   const jobId = await serversJob(screen)
@@ -89,11 +82,12 @@ export async function acceptChange(named: string | null, texts: typeof changeVeh
     return false
   }
   const vehicle = chosen(screen)
-  if (isHeld) await settle(vehicle.vehicleId).catch(() => {})
+  // Where that fails, the upload finds out by itself that the server knows.
+  if (isHeld) await settleVehicleChange(currentJob(), vehicle.vehicleId).catch(() => {})
   else {
     await transaction(async tx => {
       await changeQueuedVehicle(currentJob(), vehicle.vehicleId, tx)
-      takeOver(vehicle, isNews)
+      takeOver(vehicle, wasOnlyNamed)
     })
   }
   return true
