@@ -22,8 +22,8 @@ export interface Screen extends Actions {
   readonly dialogs: (() => void)[]
   readonly begin: () => Promise<void>
   readonly isLeft: () => boolean
-  /** Runs until the screen is left; a run that takes longer is not overtaken by the next. */
-  readonly every: (milliseconds: number, work: () => Promise<unknown>) => void
+  /** Runs until the screen is left, the first time at once if told so; a run that takes longer is not overtaken by the next. */
+  readonly every: (milliseconds: number, work: () => Promise<unknown>, atOnce?: boolean) => void
   /** Has uploads run while the screen is shown; `after` follows each run. Some screens count as another. */
   readonly startUploads: (after?: () => Promise<void>, countsAs?: string) => Promise<void>
   /** Leaves once everything typed is saved. */
@@ -98,7 +98,7 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
       }
     },
 
-    every(milliseconds, work) {
+    every(milliseconds, work, atOnce = false) {
       here()
       let running = false
       const tick = async () => {
@@ -113,6 +113,7 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
         }
       }
       timers.push(setInterval(() => void tick(), milliseconds))
+      if (atOnce) void tick()
     },
 
     startUploads: (after, countsAs = name) => StartBackgroundUploadTimer(screen.every, countsAs, after),

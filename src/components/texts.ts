@@ -63,7 +63,7 @@ async function speak(chosen: string | null) {
 
 /** Every screen applies the chosen language at its start and keeps it until it is left. */
 export async function UpdateLanguage() {
-  const chosen = (await GetTabletSetting('language')) ?? 'english'
+  const chosen = (await GetTabletSetting('language').catch(() => device.get('CurrentLanguage'))) ?? 'english'
   if (device.get('CurrentLanguage') !== chosen) device.set('CurrentLanguage', chosen)
   await speak(chosen)
 }

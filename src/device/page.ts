@@ -1,6 +1,11 @@
 import { shallowRef } from 'vue'
 
-export type ScreenName = 'changevehicle' | 'home' | 'index' | 'job-main' | 'quickinspect' | 'reassignpositions' | 'schema'
+/** Those that stand. The ways to others are shown, and open with the name in this list. */
+export const screenNames = ['changevehicle', 'home', 'index', 'job-main', 'quickinspect', 'reassignpositions', 'schema'] as const
+
+export type ScreenName = (typeof screenNames)[number]
+
+export const stands = (screen: string): screen is ScreenName => (screenNames as readonly string[]).includes(screen)
 
 /** The one screen that is shown. Opening it again is a new visit. */
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })

@@ -22,7 +22,9 @@ export type SessionKey =
 export const deviceKeys = [
   'app_version', 'changes', 'connectionstring', 'CurrentLanguage', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType',
   'deviceidentifier', 'displayMode', 'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp',
-  'show_vehiclecheck_end', 'show_vehiclecheck_start', 'userid', 'vehicleCheckStart',
+  'userid',
+  // The daily questions about the van
+  'endQuestionsAnswered', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'signInDate', 'vehicleCheckStart',
   // The van in the warehouse
   'currentVehicleContainer', 'currentVehicleReg', 'currentWmsVehicleId', 'depotId', 'employeeRef', 'wmsCurrentTransactionCount',
 ] as const

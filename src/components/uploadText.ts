@@ -1,0 +1,13 @@
+import { computed } from 'vue'
+import { uploading } from '@/upload/progress'
+import { commonTexts } from './commonTexts'
+import { useTexts } from './texts'
+
+/** What the fitter reads while an upload works: which item of how many is in hand. */
+export function useUploadText() {
+  const texts = useTexts(commonTexts)
+  return computed(() => {
+    const { uploadinprogress, uploadingitem } = texts.value
+    return `${uploadinprogress}${uploading.items ? ` ${uploadingitem} ${uploading.item}/${uploading.items}` : ''}`
+  })
+}
