@@ -41,7 +41,7 @@ async function type(...texts: string[]) {
   await new Promise(passed => setTimeout(passed, 450))
 }
 const lists = (...texts: string[]) =>
-  vi.waitFor(() => expect([...document.querySelectorAll('.choices .q-item')].map(item => item.textContent)).toEqual(texts))
+  vi.waitFor(() => expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual(texts))
 const searched = () => search.mock.calls.flat()
 
 test('what stands there after a pause is searched, from the second letter on and not twice', async () => {
@@ -56,7 +56,7 @@ test('what stands there after a pause is searched, from the second letter on and
   await type('abc')
   await lists('Found abc')
   expect(searched()).toEqual(['abc', 'abc'])
-  document.querySelector<HTMLElement>('.choices .q-item')!.click()
+  document.querySelector<HTMLElement>('.options .q-item')!.click()
   expect(chosen.value).toEqual({ value: 'abc', text: 'Found abc' })
 })
 

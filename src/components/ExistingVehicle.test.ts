@@ -49,7 +49,7 @@ async function choose(field: string, typed: string, text: string) {
   input.value = typed
   input.dispatchEvent(new Event('input'))
   await vi.waitFor(() => {
-    const item = [...document.querySelectorAll<HTMLElement>('.choices .q-item')].find(({ textContent }) => textContent === text)
+    const item = [...document.querySelectorAll<HTMLElement>('.options .q-item')].find(({ textContent }) => textContent === text)
     if (!item) throw new Error(text)
     item.click()
   }, 5000)
