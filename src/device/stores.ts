@@ -21,7 +21,7 @@ export type SessionKey =
 
 export const deviceKeys = [
   'app_version', 'changes', 'connectionstring', 'CurrentLanguage', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType',
-  'deviceidentifier', 'displayMode', 'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp',
+  'deviceidentifier', 'displayMode', 'jobIdSuffix', 'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp',
   'userid',
   // The daily questions about the van
   'endQuestionsAnswered', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'signInDate', 'vehicleCheckStart',

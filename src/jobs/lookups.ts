@@ -2,6 +2,7 @@ import { database, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure, timedFailure } from '@/database/log'
 import { all, allDecoded, one, oneDecoded } from '@/database/query'
+import { isServerId, isSet } from '@/database/text'
 
 const jobs = (on: Queries) => on.selectFrom('jobs')
 const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
@@ -37,6 +38,14 @@ export async function GetJobTypeByJobId(jobId: string, on: Queries = database): 
 export const GetJobByBatchNumber = (temporaryId: string, on: Queries = database) =>
   all(jobs(on).selectAll().where('batchnumber', '=', temporaryId),
     failure('GetJobByBatchNumber', `Failed to get job by batch number ${temporaryId}`, 202))
+
+/** What the server calls the job, also for who still has its temporary id; null while it does not know it. */
+export async function GetServerJobId(jobId: string | null, on: Queries = database): Promise<string | null> {
+  if (isServerId(jobId)) return jobId
+  // The server's own jobs never had a temporary id, and all hold the same word for none.
+  if (!isSet(jobId)) return null
+  return (await GetJobByBatchNumber(jobId!, on)).find(({ id }) => isServerId(id))?.id ?? null
+}
 
 /** A job made here that the server does not know yet, as stored: the upload sends it so. */
 export const GetPendingJob = (temporaryId: string, on: Queries = database) =>

@@ -2,6 +2,7 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { JobType } from '@/database/kinds'
 import { logInfo } from '@/database/log'
+import { isServerId } from '@/database/text'
 import { CheckConnectionToServer } from './connection'
 import { endpoint, listOf, recordOf } from './endpoint'
 import { CallFailed } from './failures'
@@ -150,7 +151,7 @@ export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
  * know yet has a temporary id, which is no number: its link follows later.
  */
 export async function linkToParent(reply: NewJobReply | 0, { jobTypeId, parentjobid }: NewJob): Promise<NewJobReply | 0> {
-  if (reply && jobTypeId === JobType.FleetInspection && /^\d+$/.test(String(parentjobid))) {
+  if (reply && jobTypeId === JobType.FleetInspection && isServerId(parentjobid)) {
     await SetParentJobId(reply.KorvelUniqueJobId, parentjobid).catch((error: unknown) => {
       if (!(error instanceof CallFailed)) throw error
     })

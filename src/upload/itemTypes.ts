@@ -1,4 +1,5 @@
 import type { TableName } from '@/database/schema/schema'
+import { ProcessPendingNewJob } from './newJobs'
 import { keep, type Outcome, type QueuedItem } from './outcome'
 import { UploadQueuedJob } from './push'
 import type { QueueItemType } from './queue'
@@ -16,7 +17,7 @@ export interface ItemType {
 const later = async () => keep
 
 export const itemTypes: Record<QueueItemType, ItemType> = {
-  PendingNewJob: { handle: later, failed: 'Failed to process new job' },
+  PendingNewJob: { handle: ProcessPendingNewJob, failed: 'Failed to process new job' },
   status: { details: 'queue_statusupdates', namesJob: true, handle: later, failed: 'Failed to begin processing status update' },
   pause: {
     details: 'queue_jobs', namesJob: true, handle: item => UploadQueuedJob(item, false),

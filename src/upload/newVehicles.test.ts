@@ -1,12 +1,66 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { prompts } from '@/device/prompts'
+import { AddNewJobToUploadQueue } from './newJobs'
 import { AddNewVehicleToUploadQueue } from './newVehicles'
+import { uploading } from './progress'
+import { UploadCachedData } from './run'
+
+beforeEach(() => useBackOffice())
+
+const vehicle = { vrm: `O'N 1`, fleetId: 4, fleetNumber: '', isTrailer: true, make: 'Strand' }
 
 test('a new vehicle waits under the number after the highest', async () => {
-  const vehicle = { vrm: `O'N 1`, fleetId: 4, fleetNumber: '', isTrailer: true, make: 'Strand' }
   expect(await AddNewVehicleToUploadQueue(vehicle)).toBe('T1')
   await rows(`insert into pending_newvehicles (id) values ('T10'), ('T9')`)
   expect(await Promise.all([AddNewVehicleToUploadQueue(vehicle), AddNewVehicleToUploadQueue(vehicle)])).toEqual(['T11', 'T12'])
   expect(await rows(`select id, vrm, fleetid, fleetnumber, istrailer, make, holdinqueue from pending_newvehicles where id = 'T12'`))
     .toEqual([['T12', 'O%27N 1', 4, '', 'true', 'Strand', 'false']])
 })
+
+const job = { jobTypeId: 1, fleetId: 4, location: '', startedDate: 5 }
+const run = () => UploadCachedData(async () => true)
+const calls = async (name: string) => (await asked()).filter(({ path }) => path.endsWith(`/${name}`)).map(({ query }) => query)
+const create = '/TabletAPI/CreateVehicle'
+const lookUp = '/TabletAPI/GetVehicle_ForVrmAndFleetNumber'
+
+test('the server makes the vehicle before its jobs, which go with its id', async () => {
+  const vehicleId = await AddNewVehicleToUploadQueue(vehicle)
+  await rows('insert into cache_vehicledata (id) values (?)', vehicleId)
+  await AddNewJobToUploadQueue({ ...job, vehicleId })
+  const { done } = uploading
+  await run()
+  const requests = (await asked()).filter(({ path }) => path === create || path.endsWith('/InitiateTabletJob'))
+  const [[id]] = (await rows('select id from cache_vehicledata')) as [[string]]
+  expect(requests.map(({ query }) => query)).toMatchObject([{ vrm: `O'N 1`, fleetId: '4', isTrailer: 'true', make: 'Strand' }, { vehicleId: id }])
+  expect(await rows('select id from pending_newvehicles union all select id from uploadqueue')).toEqual([])
+  expect(uploading.done).toBe(done + 2)
+})
+
+test.each([[`O'N 1`, '', `O'N 1`], ['', 'F 7', 'F 7'], ['null', 'F 7', 'F 7']])(
+  'a vehicle that the server made without saying so is found: %s %s', async (vrm, fleetNumber, name) => {
+    await AddNewVehicleToUploadQueue({ ...vehicle, vrm, fleetNumber })
+    await rows(`insert into cache_vehicledata (id) values ('T1')`)
+    await control('answers', { path: create, status: 500 })
+    await control('answers', { path: lookUp, body: { vehicleId: 10_900 } })
+    await control('answers', { path: lookUp, body: null, times: 1 })
+    await run()
+    expect(await calls('GetVehicle_ForVrmAndFleetNumber')).toEqual(Array(2).fill({ vehicleVrmOrFleetNumber: name, fleetId: '4' }))
+    expect(await rows('select id from cache_vehicledata union all select id from pending_newvehicles')).toEqual([['10900']])
+    expect(prompts).toEqual([])
+  })
+
+test.each([[503, 'false', false], [404, 'true', true]])(
+  'where the search for a vehicle is answered by %i it is held: %s; jobs of others never are', async (status, held, suspends) => {
+    for (const vehicleId of [await AddNewVehicleToUploadQueue(vehicle), await AddNewVehicleToUploadQueue(vehicle)]) {
+      await AddNewJobToUploadQueue({ ...job, vehicleId })
+    }
+    await control('answers', { path: create, status: 500 })
+    await control('answers', { path: lookUp, status })
+    await run()
+    expect(await calls('CreateVehicle')).toHaveLength(3)
+    expect((await rows('select holdinqueue from pending_newvehicles union all select holdinqueue from uploadqueue')).flat())
+      .toEqual([held, 'false', held, 'false'])
+    expect(await rows(`select id from log where description like 'Suspending uploads of data relating to jobs %_1'`)).toHaveLength(suspends ? 1 : 0)
+  })

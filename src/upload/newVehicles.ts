@@ -1,12 +1,21 @@
-import { database, transaction, type Queries } from '@/database/connection'
-import { failure } from '@/database/log'
+import { localDateTimeText } from '@/device/clock'
+import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
+import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { forgetId } from '@/database/presentIds'
 import { all, one, run } from '@/database/query'
 import { wordsOr } from '@/database/rows'
-import { flagOf } from '@/database/text'
-import type { NewVehicle } from '@/server/newVehicles'
+import { flagOf, isSet, wholeNumber } from '@/database/text'
+import { UpdateVehicleId_All } from '@/jobs/ids'
+import { CallFailed, inPassing } from '@/server/failures'
+import { SendNewVehicleDetails, type NewVehicle } from '@/server/newVehicles'
+import { CheckIfVehicleExists_ByRegOrFleetNumber } from '@/server/vehicles'
+import { duringDatabaseUpdate } from './databaseUpdate'
+import { isRefusal } from './outcome'
+import { uploading } from './progress'
 
-const failed = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, 'backgroundupload')
+const file = 'backgroundupload'
+
+const failed = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, file)
 
 /** The vehicle waits to be made on the server. Gives its temporary id, which an earlier vehicle can have had. */
 export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = database) =>
@@ -24,4 +33,89 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = da
 /** Whether the server has yet to make it: till then nothing that names it can go. */
 export const isUnsentVehicle = async (vehicleId: string | null, on: Queries = database): Promise<boolean> =>
   (await one(on.selectFrom('pending_newvehicles').select('id').where('id', '=', vehicleId),
-    failure('isUnsentVehicle', `Failed to find vehicle ${vehicleId} among the new ones`, 203, 'backgroundupload'))) !== null
+    failure('isUnsentVehicle', `Failed to find vehicle ${vehicleId} among the new ones`, 203, file))) !== null
+
+export const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
+  run(on.deleteFrom('pending_newvehicles').where('id', '=', id),
+    failure('RemoveNewVehicleFromUploadQueue', 'Failed to remove new vehicle details from upload queue', 204, file))
+
+/** It waits with the jobs that the fitter has made for it, and its axles, until all that is held is released. */
+const ErrorHandler_FailedToUpload = (vehicleId: string) =>
+  transaction(async tx => {
+    const location = 'BatchUploadNewVehicles/ErrorHandler_FailedToUpload'
+    const failed = failure(location, 'Batch database transaction failed', 202, file)
+    const held = { holdinqueue: 'true' } as const
+    await run(tx.updateTable('pending_newvehicles').set(held).where('id', '=', vehicleId), failed)
+    const axles = tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
+    await run(tx.updateTable('uploadqueue').set(held).where('type', '=', 'axleconfig').where('itemid', 'in', axles), failed)
+    const jobs = await all(tx.updateTable('pending_newjobs').set(held).where('vehicleid', '=', vehicleId).returning('id'), failed)
+    if (!jobs.length) return
+    const jobIds = jobs.map(({ id }) => id!)
+    await run(tx.updateTable('uploadqueue').set(held).where('jobid', 'in', jobIds),
+      failure(location, 'Failed to hold uploads based on job id', 202, file))
+    whenCommitted(() => void logInfo({ file, location, description: `Suspending uploads of data relating to jobs ${jobIds.join()}` }))
+  })
+
+/** The vehicle's id there, null for none; and whether the server has said so. */
+async function lookUp({ vrm, fleetNumber, fleetId }: NewVehicle) {
+  try {
+    const known = await CheckIfVehicleExists_ByRegOrFleetNumber((isSet(vrm) ? vrm : fleetNumber) ?? '', fleetId)
+    return { id: known?.vehicleId || null, answered: true }
+  } catch (error) {
+    if (error instanceof CallFailed) return { id: null, answered: isRefusal(error) }
+    throw error
+  }
+}
+
+const tries = 3
+/** After these the server can have made it all the same. */
+const isUncertain = ({ status }: CallFailed) => status < 400 || status === 404 || status === 500
+
+function tellFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, code: number) {
+  const vehicle = `VRM: ${vrm} Fleet ID: ${fleetId} Fleet Number: ${fleetNumber} Is Trailer: ${isTrailer} Make: ${make}`
+  void CreateLogEntry({
+    file, location: 'BatchUploadNewVehicles', isApiCall: true, description: 'Error 500 Returned on Attempt to Create Vehicle',
+    details: `Time Stamp = ${localDateTimeText()}|   Vehicle Details = ${vehicle}`, code,
+  })
+}
+
+/** Has the server make the vehicle. Without an id it is "refused", or "unreached" where the server did not say. */
+async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'unreached'> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await SendNewVehicleDetails(vehicle)
+    } catch (error) {
+      if (!(error instanceof CallFailed)) throw error
+      if (!isUncertain(error)) return isRefusal(error) ? 'refused' : 'unreached'
+      tellFailed(vehicle, error.status)
+      const { id, answered } = await lookUp(vehicle)
+      if (id) return id
+      if (attempt === tries) return answered && isRefusal(error) ? 'refused' : 'unreached'
+    }
+  }
+}
+
+/**
+ * Has the server make the vehicles that the fitter has entered, and puts its ids in place of theirs. Resolves to whether the
+ * queue may go: after one that is not made the rest wait for the next run.
+ */
+export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>): Promise<boolean> {
+  const waiting = await all(database.selectFrom('pending_newvehicles').selectAll().where('holdinqueue', '=', 'false'),
+    failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file))
+  for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer } of waiting) {
+    if (!(await goesOn())) return true
+    const made = await makeVehicle({ vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' })
+    if (made === 'unreached') return false
+    if (made === 'refused') {
+      void CreateLogEntry({ file, location: 'BatchUploadNewVehicles', description: 'Failed to upload pending new vehicle details', code: 202 })
+      await inPassing(ErrorHandler_FailedToUpload(id!))
+      return false
+    }
+    await duringDatabaseUpdate(() => transaction(async tx => {
+      await UpdateVehicleId_All(id!, String(made), tx)
+      await RemoveNewVehicleFromUploadQueue(id!, tx)
+    }))
+    uploading.done++
+  }
+  return true
+}

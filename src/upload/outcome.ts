@@ -1,4 +1,5 @@
 import type { Queries } from '@/database/connection'
+import type { CallFailed } from '@/server/failures'
 
 /** An item of the queue, read just before it is handled: ids may have been replaced since the pass began. */
 export interface QueuedItem {
@@ -25,3 +26,6 @@ export const keepAndEndPass: Outcome = { endsPass: true }
 export const remove = (follows?: Outcome['follows']): Outcome => ({ removed: true, follows })
 /** It stays; `follows` holds it, and whatever depends on it, until all is released. */
 export const hold = (follows: Outcome['follows']): Outcome => ({ follows })
+
+/** Whether the server has said no. Silence, a gateway's word and what can't be read say nothing of what was sent. */
+export const isRefusal = ({ status }: CallFailed) => status >= 400 && ![502, 503, 504].includes(status)

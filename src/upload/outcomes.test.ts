@@ -3,8 +3,12 @@ import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
+import { AddAxleConfigChangeToUploadQueue } from './axleChanges'
+import { AddNewJobToUploadQueue } from './newJobs'
+import { AddNewVehicleToUploadQueue } from './newVehicles'
 import { UploadCachedData } from './run'
 import { AddJobToUploadQueue } from './snapshots'
+import { AddQueuedStatusUpdate } from './statusUpdates'
 
 interface Kind {
   /** Whose answer decides. */
@@ -38,7 +42,66 @@ const waits = (type: string, status: number) => ({ items: [type], snapshots: 2, 
 const givenUp = (sends: number) => ({ items: ['status'], snapshots: 0, job: [9, 'false'], sends, told: 1 })
 const taken = (status: number) => ({ items: [], snapshots: 0, job: [status, 'true'], sends: 1, told: 0 })
 
+const madeJob = { jobTypeId: 1, fleetId: 100, vehicleId: '10001', location: 'Yard', startedDate: 5 }
+const madeVehicle = { vrm: 'NEW 1', fleetId: 100, fleetNumber: '', isTrailer: false, make: '' }
+const held = async (table: string) => (await rows(`select id from ${table} where holdinqueue = 'true'`)).flat()
+const calls = async () => (await asked()).map(({ path }) => path.split('/').at(-1))
+
 const kinds: Record<string, Kind> = {
+  'a new job': {
+    path: '/TabletAPI/InitiateTabletJob',
+    async queue() {
+      await AddQueuedStatusUpdate(await AddNewJobToUploadQueue(madeJob), 8)
+      await AddNewJobToUploadQueue(madeJob)
+    },
+    look: async () => ({
+      tried: (await calls()).filter(call => call === 'InitiateTabletJob').length,
+      waiting: (await rows('select id from uploadqueue')).length, held: await held('uploadqueue'), told: prompts.length,
+    }),
+    outcomes: [
+      [[0, 404, 417], { tried: 1, waiting: 3, held: [], told: 0 }],
+      [[502, 503, 504], { tried: 2, waiting: 3, held: [], told: 0 }],
+      [[400, 403, 409, 410, 418, 500], { tried: 2, waiting: 3, held: [1, 2, 3], told: 2 }],
+    ],
+  },
+  'a new vehicle': {
+    path: '/TabletAPI/CreateVehicle',
+    async queue() {
+      for (const vehicle of [madeVehicle, madeVehicle]) {
+        const vehicleId = await AddNewVehicleToUploadQueue(vehicle)
+        await AddNewJobToUploadQueue({ ...madeJob, vehicleId })
+        await AddAxleConfigChangeToUploadQueue(vehicleId, 5, [{ axleOrder: 1, axleType: 'axle_steer', numWheels: 2 }])
+      }
+    },
+    async look() {
+      const sent = await calls()
+      return {
+        tries: sent.filter(call => call === 'CreateVehicle').length, held: [...(await held('pending_newvehicles')), ...(await held('uploadqueue'))],
+        queueWent: sent.includes('InitiateTabletJob'), told: prompts.length,
+      }
+    },
+    outcomes: [
+      [[0], { tries: 3, held: [], queueWent: false, told: 1 }],
+      [[404, 500], { tries: 3, held: ['T1', 1, 2], queueWent: false, told: 1 }],
+      [[502, 503, 504], { tries: 1, held: [], queueWent: false, told: 1 }],
+      [[400, 403, 409, 410, 417, 418], { tries: 1, held: ['T1', 1, 2], queueWent: false, told: 1 }],
+    ],
+  },
+  'a job that has reached the device': {
+    path: '/TabletAPI/UpdateStatus_ReceivedByDevice_ForListOfJobs',
+    async queue() {
+      await rows('insert into pending_recievedbytablet (jobid) values (50001), (50002)')
+      await AddNewVehicleToUploadQueue(madeVehicle)
+    },
+    look: async () => ({
+      waiting: (await rows('select jobid from pending_recievedbytablet')).length, goesOn: (await calls()).includes('CreateVehicle'), told: prompts.length,
+    }),
+    outcomes: [
+      [[0, 502, 503, 504], { waiting: 2, goesOn: false, told: 0 }],
+      [[400, 403, 404, 409, 410, 417, 418], { waiting: 2, goesOn: true, told: 0 }],
+      [[500], { waiting: 0, goesOn: false, told: 0 }],
+    ],
+  },
   'a paused job': {
     ...jobPush(false),
     outcomes: [
@@ -72,9 +135,12 @@ test.each(cases)('%s is answered by %i', async (_, status, outcome, { path, queu
   expect(await look()).toEqual(outcome)
 })
 
+const waiting = () => Promise.all(
+  ['uploadqueue', 'pending_newjobs', 'pending_newvehicles', 'pending_recievedbytablet'].map(table => rows(`select * from ${table}`)))
+
 test.each(Object.entries(kinds))('%s stays where the session has ended, and the sign-in screen opens', async (_, { path, queue }) => {
   await queue()
-  const before = await rows('select * from uploadqueue')
+  const before = await waiting()
   await control('answers', { path, status: 401 })
   const ended = run()
   await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'Invalid Session Token - logging out...' }]))
@@ -82,5 +148,5 @@ test.each(Object.entries(kinds))('%s stays where the session has ended, and the 
   if (prompts[0]!.kind === 'alert') prompts[0]!.answer()
   expect(await ended).toBe(false)
   await vi.waitFor(() => expect(page.value).toEqual({ screen: 'index', visit: visit + 1 }))
-  expect(await rows('select * from uploadqueue')).toEqual(before)
+  expect(await waiting()).toEqual(before)
 })

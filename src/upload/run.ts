@@ -1,3 +1,4 @@
+import { alert } from '@/device/prompts'
 import { JobStatus } from '@/database/kinds'
 import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue, GetCountOfUnsyncedJobs } from '@/jobs/counts'
@@ -5,9 +6,11 @@ import { SignalKorvel } from '@/server/account'
 import { CheckConnectionToServer } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import { AlertKorvel_QueueUploadEnd, AlertKorvel_QueueUploadStart, CheckForRemoteUploadQueueRelease } from '@/server/notices'
+import { UploadPendingNewVehicles } from './newVehicles'
 import { ProcessUploadQueue } from './pass'
 import { uploading } from './progress'
 import { UploadQueue_ReleaseAllItems } from './queue'
+import { UploadRecievedByTabletStatusUpdates } from './received'
 import { GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
 
 async function RemoteReleaseHeldItemsCheck() {
@@ -28,6 +31,11 @@ async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
   if ((await CheckConnectionToServer()).quality !== 'ok') return false
   await inPassing(AlertKorvel_QueueUploadStart())
   await RemoteReleaseHeldItemsCheck()
+  if (!(await inPassing(UploadRecievedByTabletStatusUpdates()))) return recordSynced(false)
+  if (!(await inPassing(UploadPendingNewVehicles(goesOn)))) {
+    void alert('Unable to create new vehicle - uploads of related data have been supended')
+    return recordSynced(false)
+  }
   await ProcessUploadQueue(goesOn)
   const left = (await GetCountOfItemsInUploadQueue()) + (await GetCountOfUnsyncedJobs())
   if (await recordSynced(left === 0)) await inPassing(AlertKorvel_QueueUploadEnd())

@@ -4,7 +4,9 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { failure, message, reported } from '@/database/log'
 import { one, run } from '@/database/query'
 import { words } from '@/database/rows'
+import { flagOf } from '@/database/text'
 import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
+import { isUnsentVehicle } from '@/upload/newVehicles'
 import { VehicleChange_PostProcessing } from './changes'
 import type { CurrentVehicle } from './current'
 
@@ -67,6 +69,12 @@ export async function changeQueuedVehicle(jobId: string, vehicleId: string, on: 
   if (await CheckUploadQueueForJob(jobId, on)) await UpdateUploadQueueVehicleId(jobId, vehicleId, on)
 }
 
+/** A job that the server has yet to make is made with this vehicle: it waits no longer for one that the server refuses. */
+const changePendingVehicle = async (jobId: string, { vehicleId, vrm, fleetId }: CurrentVehicle, tx: Queries) =>
+  run(tx.updateTable('pending_newjobs').set({
+    vehicleid: vehicleId, vehiclevrm: words(vrm), fleetid: fleetId, holdinqueue: flagOf(await isUnsentVehicle(vehicleId, tx)),
+  }).where('id', '=', jobId), failure('UpdateJobVehicleData', `Failed to update Job ${jobId} in pending_newjobs`, 205))
+
 /**
  * Whatever the device holds of the job goes over to the vehicle together. A snapshot that still waits does too: sent as it was,
  * it would take the server's job back. Gives whether the device holds the job; if not, nothing has changed.
@@ -78,5 +86,6 @@ export const moveHeldJob = (jobId: string, chosen: CurrentVehicle, former: Curre
     await changeQueuedVehicle(jobId, chosen.vehicleId, tx)
     const { vehicleId, osvAxleConfig } = chosen
     await run(snapshots(jobId, tx).set({ vehicleid: vehicleId, osvaxleconfig: osvAxleConfig || null, hasVehicleChanged: 'true' }), notInSnapshots(jobId))
+    await changePendingVehicle(jobId, chosen, tx)
     return true
   }, on)

@@ -1,0 +1,113 @@
+import { sql } from 'kysely'
+import { deviceIdentifier } from '@/device/identity'
+import { alert } from '@/device/prompts'
+import { device } from '@/device/stores'
+import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
+import { JobType } from '@/database/kinds'
+import { failure } from '@/database/log'
+import { one, run } from '@/database/query'
+import { words, wordsOr } from '@/database/rows'
+import { flagOf, isServerId, wholeNumber } from '@/database/text'
+import { DeleteJobByJobId, GetJobToDelete } from '@/jobs/deletion'
+import { UpdateCompanyJobId_ForJobId, UpdateJobWithNewJobId_All } from '@/jobs/ids'
+import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
+import { changeJob } from '@/jobs/updates'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { CallFailed } from '@/server/failures'
+import { InitiateTabletJob, type NewJobReply } from '@/server/jobs'
+import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
+import { isUnsentVehicle } from './newVehicles'
+import { hold, isRefusal, keep, keepAndEndPass, remove, type Outcome, type QueuedItem } from './outcome'
+import { AddQueueItem } from './queue'
+
+const file = 'backgroundupload'
+
+const nextSuffix = () => wholeNumber(device.get('jobIdSuffix')) ?? 1
+
+/** For a job that the server does not know yet. The next job's has another suffix. */
+export const newTemporaryJobId = () => [deviceIdentifier(), device.get('userid'), new Date().toISOString(), nextSuffix()].join('_')
+
+/** A job that the fitter makes. */
+export interface MadeJob {
+  /** Where its risk assessment was stored under one already. */
+  id?: string | null
+  jobTypeId: number
+  fleetId: number | null
+  /** "-1" for a job without a vehicle. */
+  vehicleId: string
+  vrm?: string | null
+  location: string
+  /** In milliseconds. */
+  startedDate: number
+  /** The audit that an inspection belongs to. */
+  parentJobId?: string | null
+  locationId?: number | null
+}
+
+const withInvoice: readonly number[] = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]
+
+/**
+ * The job waits to be made on the server. Gives its temporary id; what else belongs to it joins the transaction. With live stock
+ * the warehouse hears of it too.
+ */
+export const AddNewJobToUploadQueue = (job: MadeJob, settings: CompanySettings = {}, on: Queries = database): Promise<string> =>
+  transaction(async tx => {
+    const jobcompositeid = newTemporaryJobId()
+    const id = job.id ?? jobcompositeid
+    const row = tx.insertInto('pending_newjobs').values({
+      id, type: job.jobTypeId, fleetid: job.fleetId, vehicleid: job.vehicleId, vehiclevrm: wordsOr(job.vrm, 'null'),
+      location: words(job.location), starteddate: job.startedDate, jobcompositeid,
+      parentjobid: job.jobTypeId === JobType.FleetAudit ? id : job.parentJobId ?? 'null',
+      holdinqueue: flagOf(await isUnsentVehicle(job.vehicleId, tx)), locationid: job.locationId ?? 'null',
+    }).returning(sql<number>`rowid`.as('itemId'))
+    const stored = await one(row, failure('AddNewJobToUploadQueue', 'Failed to add new job to upload queue', 201, file))
+    device.set('jobIdSuffix', String(nextSuffix() + 1))
+    await AddQueueItem({ type: 'PendingNewJob', jobId: id, itemId: stored!.itemId }, tx)
+    const count = usesLiveStock(settings) ? storedTransactionCount() : null
+    if (count !== null && withInvoice.includes(job.jobTypeId)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId: id }, count, tx)
+    return id
+  }, on)
+
+export const RemoveNewJobFromUploadQueue = (id: string, on: Queries = database) =>
+  run(on.deleteFrom('pending_newjobs').where('id', '=', id),
+    failure('RemoveNewJobFromUploadQueue', 'Failed to removed new job from upload queue', 204, file))
+
+/** The device can hold the job twice: an answer was lost, and the job came with the server's list. */
+const underNewId = ({ KorvelUniqueJobId, JobSeedId }: NewJobReply, temporaryId: string) =>
+  remove(async tx => {
+    const jobId = String(KorvelUniqueJobId)
+    if (await CheckIfJobExists(jobId, tx)) await DeleteJobByJobId(await GetJobToDelete(jobId, temporaryId, tx), tx)
+    await UpdateJobWithNewJobId_All(jobId, temporaryId, tx)
+    // The inspections of an audit find it by this, whichever copy is left.
+    await changeJob(jobId, { batchnumber: temporaryId }, failure('ProcessPendingNewJob', 'Failed to keep the temporary id', 202, file), tx)
+    await UpdateCompanyJobId_ForJobId(JobSeedId, jobId, tx)
+    await RemoveNewJobFromUploadQueue(temporaryId, tx)
+  })
+
+function notMade(error: CallFailed, jobId: string): Outcome {
+  if ([0, 404, 417].includes(error.status)) return keepAndEndPass
+  if (!isRefusal(error)) return keep
+  return hold(async tx => {
+    await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'true' }).where('jobid', '=', jobId),
+      failure('ProcessQueueItem/PendingNewJob', 'Failed to suspend new job queue item', 202, file))
+    whenCommitted(() => void alert(`Failed to create new job - suspending all related data uploads for job ${jobId}`))
+  })
+}
+
+/** Has the server make the job. Whatever waits for that goes on under the server's id, in the same pass. */
+export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outcome> {
+  const job = await GetPendingJob(jobid!)
+  if (!job) return remove()
+  if (await isUnsentVehicle(job.vehicleid)) return keep
+  try {
+    const reply = await InitiateTabletJob({
+      jobTypeId: job.type!, location: job.location!, fleetId: job.fleetid, vehicleId: wholeNumber(job.vehicleid),
+      startedDate: new Date(Number(job.starteddate)).toISOString(), jobCompositeId: job.jobcompositeid!,
+      parentjobid: await GetServerJobId(job.parentjobid),
+    }, job.transactionCount)
+    return reply && isServerId(reply.KorvelUniqueJobId) ? underNewId(reply, jobid!) : keep
+  } catch (error) {
+    if (error instanceof CallFailed) return notMade(error, jobid!)
+    throw error
+  }
+}

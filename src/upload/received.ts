@@ -1,0 +1,42 @@
+import { sql } from 'kysely'
+import { database } from '@/database/connection'
+import { failure, logInfo } from '@/database/log'
+import { all, run } from '@/database/query'
+import { CallFailed, inPassing } from '@/server/failures'
+import { BatchStatusUpdate_RecievedByTablet } from '@/server/statusUpdates'
+import { duringDatabaseUpdate } from './databaseUpdate'
+import { isRefusal } from './outcome'
+
+const file = 'backgroundupload'
+
+const GenerateListOfRecievedByTabletJobIds = async () =>
+  (await all(database.selectFrom('pending_recievedbytablet').select('jobid').orderBy(sql`rowid`),
+    failure('GenerateListOfRecievedByTabletJobIds', 'Failed to read list of job Ids recieved by device', 203, file))).map(({ jobid }) => jobid!)
+
+const RemovePendingRecievedByDeviceStatusUpdates = (jobIds: readonly number[]) =>
+  duringDatabaseUpdate(() => run(database.deleteFrom('pending_recievedbytablet').where('jobid', 'in', jobIds),
+    failure('RemovePendingRecievedByDeviceStatusUpdates', `Failed to remove pending 'recieved by device' status updates`, 204, file)))
+
+/**
+ * Tells the server which jobs have reached the device without a signal. Resolves to whether the run goes on: not where the
+ * server can't be reached, or has trouble.
+ */
+export async function UploadRecievedByTabletStatusUpdates(): Promise<boolean> {
+  const jobIds = await GenerateListOfRecievedByTabletJobIds()
+  if (!jobIds.length) return true
+  let hasTrouble = false
+  try {
+    await BatchStatusUpdate_RecievedByTablet(jobIds)
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    if (error.status !== 500) return isRefusal(error)
+    hasTrouble = true
+    void logInfo({
+      file, location: 'UploadRecievedByTabletStatusUpdates',
+      description: "Upload of recieved by status updates failed due to data issue - removing pending status's from queue",
+    })
+  }
+  // What can't be deleted is told again.
+  await inPassing(RemovePendingRecievedByDeviceStatusUpdates(jobIds))
+  return !hasTrouble
+}
