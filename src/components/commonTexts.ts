@@ -2,7 +2,8 @@
 export const commonTexts = {
   section: 'common',
   english: {
-    add: 'Add', back: 'Back', close: 'Close', home: 'Home', yes: 'Yes', no: 'No', cancel: 'Cancel',
+    add: 'Add', back: 'Back', cancel: 'Cancel', close: 'Close', delete: 'Delete', home: 'Home', no: 'No', none: 'None', save: 'Save',
+    update: 'Edit', yes: 'Yes',
     uploadinprogress: 'Upload in progress...', uploadingitem: 'Uploading item',
   },
 }

@@ -28,7 +28,7 @@ export async function GetJobIdsByStatus(statusId: number, on: Queries = database
   return jobs.map(({ id }) => String(id))
 }
 
-const GetQueueJobByJobId = (jobId: string, on: Queries) =>
+export const GetQueueJobByJobId = (jobId: string, on: Queries = database) =>
   one(on.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId),
     failure('GetQueueJobByJobId', `Unable to get queue_jobs record for job ID ${jobId}`, 201))
 

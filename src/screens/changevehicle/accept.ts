@@ -9,6 +9,8 @@ import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
+import { GetQueueJobByJobId } from '@/upload/repair'
+import { uploadInProgress } from '@/upload/run'
 import { chosenVehicle, currentVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
 import { changeQueuedVehicle, moveHeldJob, settleVehicleChange } from '@/vehicles/jobVehicle'
 import { GetVehicleDataForSelected } from './choice'
@@ -34,8 +36,10 @@ const takeOver = (vehicle: CurrentVehicle, wasOnlyNamed: boolean) => whenCommitt
 
 /** Null where there is no connection, or where job or vehicle are the device's alone. */
 async function serversJob(screen: Asking): Promise<number | null> {
-  if ((await CheckConnectionToServer()).quality === 'none') return null
   if (!isServerId(currentJob()) || !isServerId(chosen(screen).vehicleId)) return null
+  if ((await CheckConnectionToServer()).quality === 'none') return null
+  // The fitter may have left meanwhile.
+  chosen(screen)
   try {
     return (await LoadJobDetails(currentJob())).jobId
   } catch (error) {
@@ -43,6 +47,9 @@ async function serversJob(screen: Asking): Promise<number | null> {
     throw error
   }
 }
+
+/** A copy on its way to the server still names the former vehicle, and would arrive last: the next one tells of the change. */
+const isBeingSent = async () => uploadInProgress() && (await GetQueueJobByJobId(currentJob())) !== null
 
 async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
   try {
@@ -75,7 +82,7 @@ export async function acceptChange(named: string | null, texts: typeof changeVeh
     if (moved) takeOver(vehicle, wasOnlyNamed)
     return moved
   })
-  const jobId = await serversJob(screen)
+  const jobId = isHeld && (await isBeingSent()) ? null : await serversJob(screen)
   if (jobId === null && isHeld) return true
   if (jobId === null || !(await tellServer(jobId, screen))) {
     await screen.alert(isHeld ? texts.warning_changekept : texts.warning_notchanged)

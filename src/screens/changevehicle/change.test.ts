@@ -4,6 +4,7 @@ import { rows } from '~test/database'
 import { session } from '@/device/stores'
 import { ScreenLeft } from '@/components/actions'
 import { LoadJobDetails } from '@/server/jobs'
+import { duringUpload } from '@/upload/run'
 import { chosenVehicle, currentVehicle, setChosenVehicle, setCurrentVehicle } from '@/vehicles/current'
 import { vehicleOf } from '@/vehicles/record'
 import { acceptChange } from './accept'
@@ -71,6 +72,14 @@ test.each([
   for (const answer of answers) await control('answers', answer)
   expect([await accept(), ...told]).toEqual(done ? [true] : [false, texts.warning_notchanged])
   expect(await where()).toEqual(places)
+})
+
+test('a copy of the job that is on its way can not take the change back: the next one tells of it', async () => {
+  await hold()
+  await rows(`insert into queue_jobs (jobid, vehicleid) values (?, '10000')`, job)
+  await GetVehicleDataForSelected('10040')
+  await duringUpload(async () => expect(await accept()).toBe(true))
+  expect(await where()).toEqual(['10040', 'true', '10040', '10040', 'not'])
 })
 
 test('a vehicle that was only named is read then, and its policies show again; without one nothing happens', async () => {

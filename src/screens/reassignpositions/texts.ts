@@ -16,8 +16,3 @@ export const reassignTexts = {
     translation_warning_duplicates_part2: 'Please ensure each position is only assigned once.',
   },
 }
-
-export const reassignDeeds = {
-  section: 'common',
-  english: { save: 'Save', cancel: 'Cancel', none: 'None' },
-}

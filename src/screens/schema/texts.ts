@@ -12,8 +12,3 @@ export const schemaTexts = {
     warning_unabletoremoveaxle: 'Unable to remove axle. One or more jobs have been found with work allocated to this axle.',
   },
 }
-
-export const schemaDeeds = {
-  section: 'common',
-  english: { add: 'Add', update: 'Edit', delete: 'Delete', save: 'Save', cancel: 'Cancel', close: 'Close' },
-}
