@@ -22,9 +22,8 @@ const tell = (description: string, details: string) =>
 
 const page = () => `Current page: ${session.get('currentPage')}`
 
-/** 0 where the answer names no vehicle. A page from somebody on the way is no answer. */
+/** 0 where the answer names no vehicle. */
 function idOf(answer: string): number {
-  if (answer.trimStart().startsWith('<')) throw new Error('No id')
   const id = Math.trunc(Number(answer.replaceAll('"', '')))
   return id > 0 ? id : 0
 }

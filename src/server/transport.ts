@@ -106,6 +106,7 @@ export async function send<T>(call: Call): Promise<T> {
     failure.kind = 'parsererror'
     const marked = response.headers.get('Content-Type')?.includes('json') ?? false
     const asText = call.answer === 'text' || (call.answer === 'marked' && !marked)
+    if (asText && failure.responseText.trimStart().startsWith('<')) throw new Error('A page from somebody on the way')
     const answer = (asText ? failure.responseText : JSON.parse(failure.responseText)) as never
     return (call.take ? call.take(answer) : answer) as T
   } catch (error) {
