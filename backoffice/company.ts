@@ -2,7 +2,7 @@ import { Accounts } from './accounts.ts'
 import { Refusal, type Asked } from './backOffice.ts'
 import { plainJob, sampleJobs, statusOf, type SampleJob } from './sample/jobs.ts'
 import { samplePhotos } from './sample/photos.ts'
-import { layoutWith, ownerOf, sampleVehicles, vehicleRecord, type SampleVehicle } from './sample/vehicles.ts'
+import { layoutOf, layoutWith, ownerOf, sampleVehicles, vehicleRecord, type SampleVehicle, type SentAxle } from './sample/vehicles.ts'
 
 type Body = Record<string, string | undefined>
 
@@ -67,6 +67,15 @@ export class Company {
   setStatus = (id: unknown, status: unknown) => this.changeJob(id, statusOf(Number(status)))
 
   vehicle = (id: unknown) => this.vehicles.find(({ VehicleId }) => VehicleId === Number(id))
+
+  /** Each axle comes as a text. */
+  changeAxles({ body }: Asked) {
+    const { vehicleId, 'axleConfigList[]': axles = [] } = body as { vehicleId: string; 'axleConfigList[]'?: string | string[] }
+    const vehicle = this.vehicle(vehicleId)
+    if (!vehicle) throw new Refusal(400, 'No such vehicle')
+    vehicle.OsvAxleConfig = layoutOf([axles].flat().map(axle => JSON.parse(axle) as SentAxle))
+    return true
+  }
 
   /** By registration, by fleet number or by both, of one fleet or of any. */
   private named(name = '', fleetId = '', byFleetNumber = '') {

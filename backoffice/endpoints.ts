@@ -93,6 +93,7 @@ const vehicles = (company: Company): Record<string, Answer> => ({
   '/TabletAPI/GetAllVehicles_ForUserId_Count': count(since(company.vehicles)),
   '/KorvelAPI/UpdateVehicleOsvAxleConfig': ({ query }) =>
     Boolean(Object.assign(company.vehicle(query.vehicleId) ?? {}, { OsvAxleConfig: query.osvAxleConfig ?? null })),
+  '/TabletAPI/UpdateListOfAxleDetails': asked => company.changeAxles(asked),
   '/TabletAPI/CreateVehicle': asked => company.createVehicle(asked),
   '/TabletAPI/ChangeJobVehicle': ({ query }) => company.changeVehicle(query.jobId, query.vehicleId),
   '/TabletAPI/FixCompletedJobWithZeroVehicleId': asked => company.repairJob(asked),

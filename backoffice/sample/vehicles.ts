@@ -4,7 +4,10 @@ import { companies, fleets, locations, ownCompany } from './fleets.ts'
 const makes = ['Norvane', 'Castell', 'Brammer', 'Otterline', 'Strand', 'Hulme']
 const layouts = ['2S;2D;', '2S;4D;', '2S;4D;4D;', '2S;2S;4D;4D;', '2S;4D;2L;']
 const trailers = ['4T;4T;', '2T;2T;2T;', '4T;4T;4T;']
-const axleTypes: Record<string, string> = { S: 'axle_steer', D: 'axle_drive', T: 'axle_trailer', F: 'axle_free_rolling' }
+const axleTypes: Record<string, string> = {
+  S: 'axle_steer', D: 'axle_drive', T: 'axle_trailer', F: 'axle_free_rolling', X: 'axle_spare',
+  SD: 'axle_steer_drive', SL: 'axle_steer_lift', TL: 'axle_trailer_lift', TS: 'axle_trailer_steer',
+}
 
 const letter = (number: number) => String.fromCharCode(65 + (number % 26))
 const registration = (place: number) =>
@@ -15,9 +18,20 @@ export const axlesOf = (vehicleId: number, layout: string | null) =>
     axleConfigId: vehicleId * 10 + axleOrder,
     numTyres: Number(token[0]),
     axleOrder,
-    axleType: axleTypes[token[1]!] ? { AxleTypeName: axleTypes[token[1]!]! } : null,
+    axleType: axleTypes[token.slice(1)] ? { AxleTypeName: axleTypes[token.slice(1)]! } : null,
     vehicleId,
   }))
+
+/** An axle as a device sends it. */
+export interface SentAxle {
+  axleType: string
+  axleOrder: number
+  numTires: number
+}
+
+export const layoutOf = (axles: readonly SentAxle[]) =>
+  axles.toSorted((one, other) => one.axleOrder - other.axleOrder)
+    .map(({ axleType, numTires }) => `${numTires}${Object.entries(axleTypes).find(([, name]) => name === axleType)?.[0] ?? ''};`).join('')
 
 /** The wheels of a layout by name, such as A1. */
 export const wheelsOf = (layout: string) =>

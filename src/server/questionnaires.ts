@@ -31,8 +31,8 @@ export interface RiskAssessmentAnswer {
   IsYesSelected: boolean | null
   RiskReductionAction: string | null
   IsRiskReduced: boolean | null
-  UserId: number
-  CompanyId: number
+  UserId: number | null
+  CompanyId: number | null
 }
 
 export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(

@@ -1,7 +1,7 @@
 import { progress } from '@/database/progress'
 import { decodeText } from '@/database/text'
 import { chunkOf, endpoint } from './endpoint'
-import type { Field } from './transport'
+import { callServer, type Call, type Field } from './transport'
 
 export interface KorvelVehicleRecord {
   /** 0 where the server has no such vehicle. */
@@ -95,6 +95,10 @@ export async function CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck(
   const named = await CheckIfVehicleExists_ByRegOrFleetNumber(regOrFleetNumber, fleetId)
   return named ?? (await GetKorvelVehicleDetailsById(vehicleId)) ?? { vehicleId: 0 }
 }
+
+/** All axles of a vehicle. */
+export const UpdateListOfAxleDetails = (parts: Call['parts']) =>
+  callServer<unknown>({ path: '/TabletAPI/UpdateListOfAxleDetails', form: 'multipart', parts }, 'backgroundupload', 'PushAxleConfigUpdate')
 
 export const pushOsvAxleConfig = endpoint<unknown, [vehicleId: Field, osvAxleConfig: string]>(
   '/KorvelAPI/UpdateVehicleOsvAxleConfig',

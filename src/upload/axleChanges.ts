@@ -1,13 +1,22 @@
+import { localDateTimeText } from '@/device/clock'
+import { session } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
-import { failure } from '@/database/log'
-import { one, run } from '@/database/query'
-import type { VehicleAxle } from '@/vehicles/axleConfig'
+import { CreateLogEntry, failure, logInfo } from '@/database/log'
+import { all, one, run } from '@/database/query'
+import { isServerId } from '@/database/text'
+import { CallFailed, inPassing } from '@/server/failures'
+import { UpdateListOfAxleDetails } from '@/server/vehicles'
+import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
+import { UpdateVehicleOsvAxleConfig } from '@/vehicles/changes'
+import { hold, isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
+
+const file = 'backgroundupload'
 
 /** The server is to hear of the vehicle's new axles, all of them, from the front. `modified` is when the fitter changed them. */
 export const AddAxleConfigChangeToUploadQueue = (vehicleId: string, modified: number, axles: readonly VehicleAxle[], on: Queries = database) =>
   transaction(async tx => {
-    const failed = failure('AddAxleConfigChangeToUploadQueue', 'Failed to add new axle config to upload queue', 201, 'backgroundupload')
+    const failed = failure('AddAxleConfigChangeToUploadQueue', 'Failed to add new axle config to upload queue', 201, file)
     const change = await one(tx.insertInto('queue_axleconfigs')
       .values({ addedtoqueuedate: Date.now(), vehicleid: vehicleId, modifieddate: String(modified) }).returning('id'), failed)
     await run(tx.insertInto('queue_axles').values(axles.map(({ axleOrder, axleType = '', numWheels }) => ({
@@ -15,3 +24,69 @@ export const AddAxleConfigChangeToUploadQueue = (vehicleId: string, modified: nu
     }))), failed)
     await AddQueueItem({ type: 'axleconfig', jobId: '', vehicleId, itemId: change!.id }, tx)
   }, on)
+
+async function ReadAxleConfigFromUploadQueue(changeId: number) {
+  const change = await one(database.selectFrom('queue_axleconfigs').select(['vehicleid', 'modifieddate']).where('id', '=', changeId),
+    failure('ReadAxleConfigFromUploadQueue', 'Failed to read axle config details from upload queue', 203, file))
+  if (!change) return null
+  const axles = await all(database.selectFrom('queue_axles').select(['axleorder as order', 'axletype as type', 'numwheels as numWheels'])
+    .where('axleconfigqueueid', '=', changeId).orderBy('id'),
+  failure('ReadAxlesFromUploadQueue', 'Failed to read axles from upload queue', 203, file))
+  return { vehicleId: change.vehicleid!, modifiedDate: change.modifieddate, axles: axles as { order: number; type: string; numWheels: number }[] }
+}
+
+type AxleChange = NonNullable<Awaited<ReturnType<typeof ReadAxleConfigFromUploadQueue>>>
+
+/** The server takes each axle as a text. */
+const partsOf = ({ vehicleId, modifiedDate, axles }: AxleChange) => {
+  const date = `/Date(${modifiedDate})/`
+  return [['vehicleId', vehicleId] as const, ...axles.map(({ order, type, numWheels }) => ['axleConfigList[]', JSON.stringify({
+    axleConfigId: -1, axleType: type, axleOrder: order, numTires: numWheels, vehicleId, createdDate: date, modifiedDate: date,
+    current: true, createdBy: -1, lastModifiedBy: -1,
+  })] as const)]
+}
+
+async function PushAxleConfigUpdate(change: AxleChange) {
+  const tell = (description: string, details = '') => void logInfo({
+    file, location: 'PushAxleConfigUpdate', isApiCall: true, description: `${description} Current page: ${session.get('currentPage')}`,
+    details: `Time Stamp = ${localDateTimeText()}${details}`,
+  })
+  const { axles, ...config } = change
+  tell('PushAxleConfigUpdate Called.', `| configDetails : ${JSON.stringify(config)}| axles : ${JSON.stringify(axles)}| AWAITING CALLBACK`)
+  await UpdateListOfAxleDetails(partsOf(change))
+  tell('PushAxleConfigUpdate Succeeded push to korvel.')
+}
+
+/** The server will not have the change: whatever names the vehicle waits until all is released. */
+const holdVehicle = (vehicleId: string) =>
+  hold(async tx => {
+    const entry = { file, location: 'PushAxleConfigUpdate/ErrorHandler', code: 0, details: () => '' }
+    const told = `upload queue for items with vehicle ID ${vehicleId}`
+    await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'true' }).where('vehicleid', '=', vehicleId),
+      { ...entry, description: `Failed to suspend ${told}` })
+    await CreateLogEntry({ ...entry, details: '', description: `Supsended ${told}` }, tx)
+  })
+
+export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<Outcome> {
+  const change = await ReadAxleConfigFromUploadQueue(itemid!)
+  if (!change) {
+    void logInfo({ file, location: 'UploadAxleConfigChanges', description: 'No data in axle config queue, remove main queue item' })
+    return remove()
+  }
+  const { vehicleId, axles } = change
+  // The server has yet to make the vehicle.
+  if (!isServerId(vehicleId)) return keep
+  try {
+    await PushAxleConfigUpdate(change)
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    return isRefusal(error) && ![403, 404].includes(error.status) ? holdVehicle(vehicleId) : keep
+  }
+  await inPassing(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
+  return remove(async tx => {
+    await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', '=', itemid),
+      failure('DeleteAxlesFromUploadQueue', 'Failed to delete axles from upload queue', 204, file))
+    await run(tx.deleteFrom('queue_axleconfigs').where('id', '=', itemid),
+      failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file))
+  })
+}

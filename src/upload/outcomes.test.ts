@@ -3,9 +3,13 @@ import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
+import { CacheNewStatusUpdate } from '@/jobs/fitterStatus'
+import { InsertAnswers } from '@/reference/riskAssessment'
 import { AddAxleConfigChangeToUploadQueue } from './axleChanges'
+import { AddCancelledJobToUploadQueue } from './cancellations'
 import { AddNewJobToUploadQueue } from './newJobs'
 import { AddNewVehicleToUploadQueue } from './newVehicles'
+import { AddQueueItem } from './queue'
 import { UploadCachedData } from './run'
 import { AddJobToUploadQueue } from './snapshots'
 import { AddQueuedStatusUpdate } from './statusUpdates'
@@ -46,6 +50,12 @@ const madeJob = { jobTypeId: 1, fleetId: 100, vehicleId: '10001', location: 'Yar
 const madeVehicle = { vrm: 'NEW 1', fleetId: 100, fleetNumber: '', isTrailer: false, make: '' }
 const held = async (table: string) => (await rows(`select id from ${table} where holdinqueue = 'true'`)).flat()
 const calls = async () => (await asked()).map(({ path }) => path.split('/').at(-1))
+
+/** What is left of a status: its item, and the row that the item names. */
+const status = (table: string): Pick<Kind, 'path' | 'look'> => ({
+  path: '/TabletAPI/PushStatusUpdate_JSON',
+  look: async () => [await rows('select type, holdinqueue from uploadqueue'), (await rows(`select id from ${table}`)).length],
+})
 
 const kinds: Record<string, Kind> = {
   'a new job': {
@@ -117,6 +127,58 @@ const kinds: Record<string, Kind> = {
       [[0, 403, 404, 417, 418, 502, 503, 504], waits('complete', 11)],
       [[400, 500], givenUp(4)],
       [[409, 410], taken(12)],
+    ],
+  },
+  'a job\'s status': {
+    ...status('queue_statusupdates'),
+    queue: () => AddQueuedStatusUpdate(jobId, 10),
+    outcomes: [
+      [[0, 400, 404, 409, 410, 417, 418, 500, 502, 503, 504], [[['status', 'false']], 1]],
+      [[403], [[], 0]],
+    ],
+  },
+  'a fitter\'s report': {
+    ...status('cache_statusupdates'),
+    queue: () => CacheNewStatusUpdate(jobId, 24, 'null', 'null', null),
+    outcomes: [
+      [[0, 400, 404, 409, 410, 417, 418, 500, 502, 503, 504], [[['fitterStatus', 'false']], 1]],
+      [[403], [[], 1]],
+    ],
+  },
+  'a risk assessment': {
+    path: '/KorvelAPI/SaveRiskAssessmentAnswers',
+    async queue() {
+      await InsertAnswers([{ jobId, questionId: 1, questionType: 1, questionIsParent: true }])
+      await AddQueueItem({ type: 'riskAssessmentAnswers', jobId, itemId: 0 })
+    },
+    look: async () => [await rows('select type from uploadqueue'), await rows('select questionId from cache_riskassessmentanswers')],
+    outcomes: [
+      [[0, 404, 500, 502, 503, 504], [[['riskAssessmentAnswers']], [[1]]]],
+      [[400, 403, 409, 410, 417, 418], [[], [[1]]]],
+    ],
+  },
+  'a cancellation': {
+    path: '/KorvelAPI/CancelJob',
+    async queue() {
+      await rows('insert into jobs (id, status) values (?, 15)', jobId)
+      await AddCancelledJobToUploadQueue(jobId)
+    },
+    look: async () => [
+      await rows('select type from uploadqueue'), (await rows('select id from queue_cancellations')).length,
+      await rows('select status from jobs'), prompts.length,
+    ],
+    outcomes: [
+      [[0, 502, 503, 504], [[['cancel']], 1, [[15]], 0]],
+      [[400, 403, 404, 409, 410, 417, 418, 500], [[], 0, [[9]], 1]],
+    ],
+  },
+  'a change of axles': {
+    path: '/TabletAPI/UpdateListOfAxleDetails',
+    queue: () => AddAxleConfigChangeToUploadQueue('10001', 0, [{ axleOrder: 0, numWheels: 2 }]),
+    look: async () => [await rows('select type, holdinqueue from uploadqueue'), (await rows('select id from queue_axleconfigs union all select id from queue_axles')).length],
+    outcomes: [
+      [[0, 403, 404, 502, 503, 504], [[['axleconfig', 'false']], 2]],
+      [[400, 409, 410, 417, 418, 500], [[['axleconfig', 'true']], 2]],
     ],
   },
 }

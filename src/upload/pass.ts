@@ -96,7 +96,9 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
     } catch (error) {
       if (error instanceof SignedOut) throw error
       // It stays, and the others have their turn.
-      reported(error, { file, location: 'ProcessQueueItem', description: itemTypes[item.type].failed, code: 100, details: timedFault })
+      const { failed } = itemTypes[item.type]
+      const description = typeof failed === 'string' ? failed : failed(item)
+      reported(error, { file, location: 'ProcessQueueItem', description, code: 100, details: timedFault })
     }
   }
 }

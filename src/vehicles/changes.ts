@@ -1,16 +1,23 @@
-import { database, type Queries } from '@/database/connection'
+import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
-import { run } from '@/database/query'
+import { one, run } from '@/database/query'
 import { pushOsvAxleConfig } from '@/server/vehicles'
 
 export const UpdateOsvAxleConfigString = (vehicleId: string | number, configString: string, on: Queries = database) =>
   run(on.updateTable('cache_vehicledata').set({ osvaxleconfig: configString }).where('id', '=', String(vehicleId)),
     failure('UpdateOsvAxleConfigString', 'Failed to update osvaxleconfig string', 202))
 
-/** The server comes first: the device keeps its own layout where the server did not take the new one. */
-export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, configString: string) {
+/**
+ * The server comes first: the device keeps its own layout where the server did not take the new one, or where the fitter has
+ * changed the axles again since the change that was sent.
+ */
+export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, configString: string, sentChange = 0) {
   await pushOsvAxleConfig(vehicleId, configString)
-  await UpdateOsvAxleConfigString(vehicleId, configString)
+  await transaction(async tx => {
+    const later = tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', String(vehicleId)).where('id', '>', sentChange)
+    if (await one(later, failure('UpdateVehicleOsvAxleConfig', 'Failed to get later axle changes', 203))) return
+    await UpdateOsvAxleConfigString(vehicleId, configString, tx)
+  })
 }
 
 /** The server knows of the job's other vehicle. */

@@ -1,0 +1,32 @@
+import { device, session } from '@/device/stores'
+import { isSet, wholeNumber } from '@/database/text'
+import { DeleteRiskAssessmentAnswersByJobId, GetAnswersByJobId } from '@/reference/riskAssessment'
+import { CallFailed } from '@/server/failures'
+import { SendRiskAssessmentAnswers, type RiskAssessmentAnswer } from '@/server/questionnaires'
+import { isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
+
+const choice = (stored: string | null) => (isSet(stored) ? stored === 'true' : null)
+
+/** Answers that the server will not have stay on the device. */
+export async function ProcessRiskAssessmentAnswers({ jobid }: QueuedItem): Promise<Outcome> {
+  const jobId = jobid!
+  const answers = (await GetAnswersByJobId(jobId)).map((answer): RiskAssessmentAnswer => ({
+    RiskAssessmentAnswerId: 0,
+    QuestionId: answer.questionId!,
+    QuestionType: answer.questionType!,
+    QuestionIsParent: answer.questionIsParent === 'true',
+    JobId: jobId,
+    IsYesSelected: choice(answer.isYesSelected),
+    RiskReductionAction: answer.riskReductionAction || null,
+    IsRiskReduced: choice(answer.isRiskReduced),
+    UserId: wholeNumber(device.get('userid')),
+    CompanyId: wholeNumber(session.get('usercompanyid')),
+  }))
+  try {
+    await SendRiskAssessmentAnswers(answers)
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    return isRefusal(error) && ![404, 500].includes(error.status) ? remove() : keep
+  }
+  return remove(tx => DeleteRiskAssessmentAnswersByJobId(jobId, tx))
+}
