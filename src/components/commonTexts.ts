@@ -2,7 +2,7 @@
 export const commonTexts = {
   section: 'common',
   english: {
-    add: 'Add', back: 'Back', cancel: 'Cancel', close: 'Close', delete: 'Delete', home: 'Home', no: 'No', none: 'None', save: 'Save',
+    add: 'Add', back: 'Back', cancel: 'Cancel', close: 'Close', delete: 'Delete', home: 'Home', no: 'No', none: 'None', or: 'or', save: 'Save',
     update: 'Edit', yes: 'Yes',
     uploadinprogress: 'Upload in progress...', uploadingitem: 'Uploading item',
   },
