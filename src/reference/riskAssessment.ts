@@ -99,6 +99,13 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
     }
   }, on)
 
+/** The whole form again: what the fitter has withdrawn since goes. */
+export const ReplaceAnswers = (jobId: string, answers: readonly Omit<Answer, 'jobId'>[], on: Queries = database) =>
+  transaction(async tx => {
+    await DeleteRiskAssessmentAnswersByJobId(jobId, tx)
+    await InsertAnswers(answers.map(answer => ({ ...answer, jobId })), tx)
+  }, on)
+
 export const GetAnswersByJobId = (jobId: string, on: Queries = database) =>
   allDecoded(on.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
     failure('GetAnswersByJob', 'Failed to get risk assessment answers', 201))
