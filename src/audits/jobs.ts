@@ -53,10 +53,16 @@ export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolea
   changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) },
     failure('CompleteVehicleAudit', 'Failed to update job', 203, 'jobcommon'), on)
 
-/** The vehicle was seen at this location. An inspection that is only paused has the date "NULL" and leaves the last one. */
+/**
+ * The vehicle was seen at this location; without one it keeps its own. An inspection that is only paused has the date "NULL" and
+ * leaves the last one.
+ */
 export const UpdateAuditVehicleData = (vehicleId: string | number, locationId: Id, lastInspected: string, on: Queries = database) =>
   run(on.updateTable('cache_vehicledata')
-    .set({ locationid: wholeNumber(locationId), ...(lastInspected === 'NULL' ? {} : { lastinspected: lastInspected }) })
+    .set(vehicle => ({
+      locationid: wholeNumber(locationId) ?? vehicle.ref('locationid'),
+      lastinspected: lastInspected === 'NULL' ? vehicle.ref('lastinspected') : lastInspected,
+    }))
     .where('id', '=', String(vehicleId)), failure('UpdateAuditVehicleData', 'Failed to update vehicle', 203, 'jobcommon'))
 
 export const SetEndDateForAuditChild = (jobId: string, on: Queries = database) =>

@@ -30,6 +30,14 @@ const write = (jobId: string, photos: readonly PhotoDetails[], location: string,
 export const AddOrUpdateJobPhoto = async (jobId: string, photo: PhotoDetails, on: Queries = database): Promise<number> =>
   (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id!
 
+/** A photo of which a job has one of a kind: another takes its place. */
+export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: string }, on: Queries = database) =>
+  transaction(async tx => {
+    const stored = await one(tx.selectFrom('photos').select('id').where('jobid', '=', jobId).where('type', '=', photo.type).orderBy('id').limit(1),
+      timedFailure('AddOrUpdateJobPhoto', `Failed to find the ${photo.type} photo of job ${jobId}`))
+    return AddOrUpdateJobPhoto(jobId, { ...photo, photoId: stored?.id }, tx)
+  }, on)
+
 export async function AddOrUpdateJobPhoto_MultipleDetails(jobId: string, photos: readonly PhotoDetails[], on: Queries = database) {
   if (photos.length) await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)
 }

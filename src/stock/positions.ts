@@ -18,7 +18,8 @@ export interface StockMove {
 const isOnJob = sql<boolean>`not exists (select 1 from livestock_transactions
   where vehicleStockId = cache_vehiclestock.id and transactionType = 'MoveItem_Job_RemoveNonStock' and sent = 'false')`
 
-async function readJobStock(jobId: string, on: Queries) {
+/** Of each kind, what the job has at its wheels and as a whole. */
+export async function readJobStock(jobId: string, on: Queries) {
   const stock = await all(on.selectFrom('cache_vehiclestock').select(['id', 'itemId', 'uniqueId', 'wheelPosition', 'isAncillaryStock'])
     .where('jobId', '=', jobId).where(isOnJob).orderBy('id'),
   timedFailure('GetJobStockByJobIdAndWheelPosition', `Failed to get stock for job ${jobId}`))
@@ -26,7 +27,7 @@ async function readJobStock(jobId: string, on: Queries) {
     queuedCasings: await all(on.selectFrom('queue_casings').select(['id', 'wheelPosition']).where('jobId', '=', jobId),
       timedFailure('GetQueuedCasingByJobIdAndWheelPosition', 'Failed to get queued casings')),
     vanStock: stock.filter(({ isAncillaryStock }) => isAncillaryStock !== 'true'),
-    casings: await all(on.selectFrom('cache_casings').select(['itemId', 'wheelPosition']).where('jobId', '=', jobId),
+    casings: await all(on.selectFrom('cache_casings').select(['itemId', 'wheelPosition', 'casingStockId']).where('jobId', '=', jobId),
       timedFailure('GetFittedCasingByJobAndPosition', `Failed to get fitted casings for job ${jobId}`)),
     addOnItems: stock.filter(({ isAncillaryStock }) => isAncillaryStock === 'true'),
   }

@@ -11,3 +11,8 @@ export const DeleteJobStockDepotsByJobId = (jobId: string, on: Queries = databas
 export const DeleteRequestByJobId = (jobId: string, on: Queries = database) =>
   run(on.deleteFrom('cache_requeststock').where('jobId', '=', jobId),
     timedFailure('DeleteRequestByJobId', `Failed to delete requests for job ID ${jobId}`))
+
+/** The job is done: nothing more is loaded for it. */
+export const CompleteRequestByJobId = (jobId: string, on: Queries = database) =>
+  run(on.updateTable('cache_requeststock').set({ jobComplete: 'true' }).where('jobId', '=', jobId),
+    timedFailure('CompleteRequestByJobId', `Failed to complete request for job ${jobId}`))

@@ -1,0 +1,17 @@
+import { session } from '@/device/stores'
+import { JobType } from '@/database/kinds'
+
+/** A vehicle is inspected as one of a fleet's, or on its own. */
+export type Inspection = 'audit' | 'individual'
+
+interface Row {
+  jobtypeid: number | null
+  isIndividualAudit: string | null
+}
+
+/** Null for a job that is no inspection. */
+export function inspectionOf({ jobtypeid, isIndividualAudit }: Row): Inspection | null {
+  const isAudit = jobtypeid === JobType.FleetInspection
+  if (isIndividualAudit === 'true' && (isAudit || jobtypeid === JobType.ScheduledWork || session.get('individualAudit') !== null)) return 'individual'
+  return isAudit ? 'audit' : null
+}

@@ -1,0 +1,29 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { RejectLiveStock } from '@/stock/jobStock'
+import { DeleteJobStockDepotsByJobId } from '@/stock/requests'
+import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
+import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
+import { DeleteJob_ForJobId } from './deletion'
+
+export interface Rejection {
+  /** Of the list of reasons. */
+  reasonId: number
+  /** Empty where the reason takes none. */
+  comments: string
+}
+
+/**
+ * The job leaves the device, and the van gets its stock back. The queue tells the server why; there is nothing to tell where it
+ * has been told already.
+ */
+export const markJobRejected = (jobId: string, untold: Rejection | null, settings: CompanySettings, on: Queries = database) =>
+  transaction(async tx => {
+    const isLive = usesLiveStock(settings)
+    await RejectLiveStock(jobId, tx)
+    if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, undefined, tx)
+    if (untold) await AddQueuedStatusUpdate(jobId, JobStatus.Rejected, { ...untold, transactionCount: isLive ? storedTransactionCount() : null }, tx)
+    await DeleteJob_ForJobId(jobId, tx)
+    await DeleteJobStockDepotsByJobId(jobId, tx)
+  }, on)
