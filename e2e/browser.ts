@@ -80,7 +80,7 @@ export const sql = (page: Page, statement: string, values: unknown[] = []) =>
   page.evaluate(([statement, values]) => window.brenlow.sql(statement, values), [statement, values] as const)
 
 /**
- * A picture of what is open now, the whole page, as a phone and as a tablet show it: `pictures/NAME-phone.png` and so on.
+ * A picture of what is open now, the whole page or form, as a phone and as a tablet show it: `pictures/NAME-phone.png` and so on.
  * Running transitions are taken at their end.
  */
 export async function picture(page: Page, name: string, also: { upright?: true } = {}) {
@@ -90,7 +90,7 @@ export async function picture(page: Page, name: string, also: { upright?: true }
     const length = await page.evaluate(async () => {
       await new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))
       for (const running of document.getAnimations()) if (running.effect?.getComputedTiming().endTime !== Infinity) running.finish()
-      return document.documentElement.scrollHeight
+      return Math.max(...[document.documentElement, ...document.querySelectorAll('.panel')].map(({ scrollHeight }) => scrollHeight))
     })
     // What sticks to the edges of a long page stands at its ends.
     if (length > size.height) await page.setViewportSize({ ...size, height: length })

@@ -110,14 +110,19 @@ export const vehicleTypes = ([[1, 'Truck'], [2, 'Van'], [3, 'Agricultural'], [4,
 }))
 
 const Text = 0
+const Count = 1
 const YesOrNo = 2
 const Mileage = 3
+const YesOrNoWithText = 4
+/** The highest order is asked first. */
 export const vehicleCheckQuestions = ([
-  [true, false, 'Are the lights working?', false, YesOrNo], [true, false, 'Is the compressor secure?', true, YesOrNo],
-  [true, true, 'Mileage', false, Mileage], [false, true, 'Has the van been cleaned?', false, YesOrNo],
-  [false, true, 'Is anything damaged?', true, YesOrNo], [false, true, "What does the van's kit lack?", false, Text],
-] as const).map(([Question_IsStart, Question_IsEnd, QuestionText, RequiresImage, QuestionType], place) => ({
-  KorvelQuestionId: place + 1, QuestionText, Question_IsStart, Question_IsEnd, QuestionOrder: place + 1, RequiresImage, QuestionType,
+  [true, true, 'Mileage', false, Mileage], [true, false, 'Are all lights working?', false, YesOrNo],
+  [true, false, 'Is the compressor secure?', true, YesOrNo], [true, false, 'How many wheel chocks are on the van?', false, Count],
+  [true, true, 'Is anything on the van damaged, and where?', false, YesOrNoWithText], [true, false, 'Who drove the van before you?', false, Text],
+  [true, false, 'Are you fit to drive?', false, YesOrNo], [false, true, 'Has the van been cleaned?', true, YesOrNo],
+  [false, true, "What does the van's kit lack?", false, Text],
+] as const).map(([Question_IsStart, Question_IsEnd, QuestionText, RequiresImage, QuestionType], place, { length }) => ({
+  KorvelQuestionId: place + 1, QuestionText, Question_IsStart, Question_IsEnd, QuestionOrder: length - place, RequiresImage, QuestionType,
 }))
 
 export const riskQuestions = ([
@@ -133,5 +138,5 @@ export const companySettings = {
   CompanyHasLiveStock: false, LocationHasLiveStock: false, EnableStockChecks: true, AdditionalStatusUpdates: true,
   AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: false, RiskAssessmentEnabled: true, EnableVehicleTypes: true,
   EnableGallery: true, TyreReportEnabled: true, RetorqueValidation: true, EnableAdditionalEmailDestinations: true,
-  ShowQuestions_Start: true, ShowQuestions_End: true, DefaultVehicleTypeId: 1,
+  ShowQuestions_Start: false, ShowQuestions_End: false, DefaultVehicleTypeId: 1,
 }

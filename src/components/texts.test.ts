@@ -19,7 +19,7 @@ beforeEach(async () => {
   await UpdateLanguage()
 })
 
-const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/*/texts.ts', { eager: true })
+const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/**/texts.ts', { eager: true })
 const asked = [shellTexts, commonTexts, axleTexts, vehicleTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
 
 test.each(languages)('%s has every text that a screen asks for', language => {

@@ -1,10 +1,31 @@
+import { device } from '@/device/stores'
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
-import { run } from '@/database/query'
+import { all, allDecoded, run } from '@/database/query'
 import { id, rowsInPlace, storeRows } from '@/database/rows'
-import { flagOf } from '@/database/text'
-import { pullVehicleCheckQuestions, type VehicleCheckQuestion } from '@/server/questionnaires'
+import { encodeText, flagOf } from '@/database/text'
+import { inPassing } from '@/server/failures'
+import {
+  PostVehicleCheckAnswers, pullVehicleCheckQuestions, type VehicleCheckAnswerUpload, type VehicleCheckQuestion,
+} from '@/server/questionnaires'
+
+export interface VehicleCheckAnswer {
+  questionId: number
+  questionType: number
+  answerIsChecked: boolean | null
+  answerIsMileage: boolean
+  mileage: number | null
+  answerText: string | null
+  comment: string
+  answerDate: Date
+  /** A JPEG in base64. */
+  answerImage: string | null
+  /** Of a list that is complete, and waits for the server. */
+  answerPending: boolean
+  isStartOfDayAnswer: boolean
+  isEndOfDayAnswer: boolean
+}
 
 export async function UpdateCache_UpdateVehicleCheckQuestions(questions: readonly VehicleCheckQuestion[], on: Queries = database) {
   const location = 'UpdateCache_UpdateVehicleCheckQuestions'
@@ -37,3 +58,80 @@ export const SortVehicleQuestionsAscending = <Question extends Ordered>(question
   questions.sort((first, second) => order(first) - order(second))
 export const SortVehicleQuestionsDescending = <Question extends Ordered>(questions: Question[]) =>
   questions.sort((first, second) => order(second) - order(first))
+
+/** Their texts are stored as the server sent them. */
+const questionsOf = (list: 'isStart' | 'isEnd', on: Queries) =>
+  all(on.selectFrom('cache_vehiclecheckquestions').selectAll().where(list, '=', 'true'),
+    failure('GetVehicleCheckQuestions', 'Failed to get vehicle check questions', 205))
+
+export const GetStartOfDayVehicleCheckQuestions = (on: Queries = database) => questionsOf('isStart', on)
+export const GetEndOfDayVehicleCheckQuestions = (on: Queries = database) => questionsOf('isEnd', on)
+
+async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries) {
+  const location = 'CacheVehicleChecklistAnswers'
+  await run(tx.insertInto('cache_vehiclecheckanswers').values({
+    questionId: answer.questionId,
+    answerIsChecked: String(answer.answerIsChecked),
+    answerIsMileage: flagOf(answer.answerIsMileage),
+    mileage: answer.mileage,
+    questionType: answer.questionType,
+    comment: encodeText(answer.comment),
+    answerText: encodeText(answer.answerText ?? ''),
+    answerDate: answer.answerDate.toISOString(),
+    answerImage: answer.answerImage ?? 'null',
+    answerPending: flagOf(answer.answerPending),
+    isStartOfDayAnswer: flagOf(answer.isStartOfDayAnswer),
+    isEndOfDayAnswer: flagOf(answer.isEndOfDayAnswer),
+    userid: device.get('userid'),
+  }), failure(location, `Failed to insert or update answers for question id: ${answer.questionId}`, 205))
+}
+
+const begun = (on: Queries) => on.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false')
+
+/** All answers of a list or none. They take the place of those that were kept while it was filled in. */
+export const CacheVehicleChecklistAnswers = (answers: readonly VehicleCheckAnswer[], on: Queries = database) =>
+  transaction(async tx => {
+    await run(begun(tx), failure('CacheVehicleChecklistAnswers', 'Failed to delete begun answers', 205))
+    for (const answer of answers) await insertAnswer(answer, tx)
+  }, on)
+
+/** Keeps an answer of a list that is not complete yet: the page can end at any moment. */
+export const KeepBegunAnswer = (answer: VehicleCheckAnswer, on: Queries = database) =>
+  transaction(async tx => {
+    await run(begun(tx).where('questionId', '=', answer.questionId), failure('KeepBegunAnswer', 'Failed to replace a begun answer', 205))
+    await insertAnswer({ ...answer, answerPending: false }, tx)
+  }, on)
+
+/** What this fitter has filled in of a list since then. */
+export const GetBegunAnswers = (list: 'isStartOfDayAnswer' | 'isEndOfDayAnswer', since: Date, on: Queries = database) =>
+  allDecoded(on.selectFrom('cache_vehiclecheckanswers').selectAll()
+    .where('answerPending', '=', 'false').where(list, '=', 'true').where('answerDate', '>=', since.toISOString())
+    .where('userid', '=', device.get('userid')),
+  failure('GetBegunAnswers', 'Failed to get begun answers', 205))
+
+export async function GetPendingAnswers(on: Queries = database): Promise<VehicleCheckAnswerUpload[]> {
+  const answers = await all(on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true'),
+    failure('GetPendingAnswers', 'Failed to Get Pending Answers', 205))
+  return answers.map(answer => ({
+    id: answer.id!,
+    QuestionId: answer.questionId!,
+    Answer_Bool: answer.answerIsChecked === 'true' ? true : answer.answerIsChecked === 'false' ? false : null,
+    Answer_Text: answer.answerText ?? '',
+    Answer_Number: answer.mileage,
+    Comment: answer.comment ?? '',
+    AnswerDate: answer.answerDate!,
+    Answer_Image: answer.answerImage === 'null' ? null : answer.answerImage,
+  }))
+}
+
+async function DeletePendingVehicleCheckAnswer(answers: readonly VehicleCheckAnswerUpload[]) {
+  for (const { id } of answers) {
+    await run(database.deleteFrom('cache_vehiclecheckanswers').where('id', '=', id),
+      failure('DeletePendingVehicleCheckAnswer', `Failed to Delete Pending Answer ID: ${id}`, 205))
+  }
+}
+
+/** What the server does not take stays pending. */
+export async function SendVehicleCheckAnswers(answers: readonly VehicleCheckAnswerUpload[]) {
+  if ((await inPassing(PostVehicleCheckAnswers(answers))) === true) await DeletePendingVehicleCheckAnswer(answers)
+}

@@ -11,7 +11,7 @@ export interface VehicleCheckQuestion {
   QuestionType: number
 }
 
-export interface VehicleCheckAnswer {
+export interface VehicleCheckAnswerUpload {
   id: number
   QuestionId: number
   Answer_Bool: boolean | null
@@ -42,7 +42,7 @@ export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(
 )
 
 /** True when the server took the answers. */
-export const PostVehicleCheckAnswers = (answers: readonly VehicleCheckAnswer[]) =>
+export const PostVehicleCheckAnswers = (answers: readonly VehicleCheckAnswerUpload[]) =>
   callServer<boolean>({ path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } }, 'apicommon', 'PostVehicleCheckAnswers')
 
 export const SendRiskAssessmentAnswers = (answers: readonly RiskAssessmentAnswer[]) =>

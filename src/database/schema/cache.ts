@@ -49,7 +49,7 @@ export const cacheTables = {
   cache_vehiclecheckanswers: numbered({
     id: number, questionId: number, answerIsChecked: text, answerIsMileage: flag, mileage: number, questionType: number,
     comment: text, answerText: text, answerDate: text, answerImage: text, answerPending: flag,
-    isStartOfDayAnswer: flag, isEndOfDayAnswer: flag,
+    isStartOfDayAnswer: flag, isEndOfDayAnswer: flag, userid: text,
   }),
   cache_statusupdatereasons: keyed({ reasonId: number, reasonContent: text, statusTypeId: number }),
   cache_vehicletypes: keyed({

@@ -66,6 +66,7 @@ test('a session holds who signed in, and nothing of who did before', async () =>
   session.set('username', 'Ann Birch')
   session.set('usercompanyid', '9')
   device.set('vehicleCheckStart', 'false')
+  await answers('/TabletAPI/GetCompanySettings', { ShowQuestions_Start: true, DefaultVehicleTypeId: 1 })
   await control('answers', { path: '/TabletAPI/GetUserDetails_WithToken', status: 500, times: 1 })
   await UserSignIn(` Sam.Hartley"`, 'tyres', screen).catch(() => {})
   await signIn('SAM.hartley')
@@ -242,12 +243,12 @@ test('a count that fails ends the counting: the first sign-in with it, a later o
 })
 
 test('a server that falls silent does not keep the person waiting at each list', async () => {
-  await signIn()
+  await signIn('kim.ashby')
   await asked()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const silent = ['/TabletAPI/CacheKorvelQuestions', '/TabletAPI/GetRejectionTypes', '/KorvelAPI/GetExtensionTypes']
   for (const path of silent) await control('answers', { path, delay: 10_000_000 })
-  const done = signIn()
+  const done = signIn('kim.ashby')
   for (const path of silent) {
     await vi.waitFor(async () => {
       vi.advanceTimersByTime(1000)
