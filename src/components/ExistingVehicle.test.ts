@@ -14,7 +14,8 @@ beforeEach(async () => {
   vi.stubGlobal('scrollTo', () => {})
   answer.mockClear()
   await rows(`insert into cache_fleetdata (id, name, fullname) values (1, 'B', 'Bo%27ness [B]'), (2, 'A', 'Abo%27 [A]'), (3, 'C', 'Corley')`)
-  await rows(`insert into cache_vehicledata (id, vrm, fleetnumber, fleetid) values ('7', 'XAB 1', 'F-1', 1), ('8', 'ABX 2', 'F-2', 1), ('9', 'AB 3', null, 2), ('10', 'AB 4', '', 99)`)
+  await rows(`insert into cache_vehicledata (id, vrm, fleetnumber, fleetid) values
+    ('0', 'ABX 0', 'F-20', 1), ('7', 'XAB 1', 'F-1', 1), ('8', 'ABX 2', 'F-2', 1), ('9', 'AB 3', null, 2), ('10', 'AB 4', '', 99)`)
   app = createApp(defineComponent({
     setup() {
       useScreen('changevehicle', async () => {})

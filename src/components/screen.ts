@@ -29,8 +29,8 @@ export interface Screen extends Actions {
   /** Leaves once everything typed is saved. */
   readonly relocate: (to: ScreenName) => Promise<void>
   readonly alert: (text: string, icon?: string) => Promise<void>
-  /** Answered by "Yes" and "No" where the screen has no words of its own. */
-  readonly confirm: (text: string, answers?: { yes: string; no: string }) => Promise<boolean>
+  /** Answered by "Yes" and "No" where the screen has no words of its own. Back says no where the question may be left. */
+  readonly confirm: (text: string, own?: { yes?: string; no?: string; mayLeave?: boolean }) => Promise<boolean>
   readonly remember: (key: SessionKey, value: string) => void
 }
 
@@ -140,9 +140,10 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
       here()
     },
 
-    async confirm(text, { yes, no } = common.value) {
+    async confirm(text, own) {
       here()
-      const answer = await ask('question', { text, yes, no })
+      const { yes, no } = common.value
+      const answer = await ask('question', { text, yes, no, ...own })
       here()
       return answer
     },

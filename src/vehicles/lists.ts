@@ -11,8 +11,9 @@ export const findFleets = (typed: string, screen: string): Promise<Choice[]> =>
   allDecoded(database.selectFrom('cache_fleetdata').select([sql<number>`id`.as('value'), sql<string>`fullname`.as('text')])
     .where(contains('fullname', typed)).orderBy('name').limit(shown), failure('RefreshDataSource', 'Failed to search for fleet', 203, screen))
 
+/** Without what stands for "no vehicle". */
 const vehicles = (fleetId: Id) =>
-  database.selectFrom('cache_vehicledata').where(sql`cast(fleetid as integer)`, '=', Number(fleetId)).limit(shown)
+  database.selectFrom('cache_vehicledata').where('id', '!=', '0').where(sql`cast(fleetid as integer)`, '=', Number(fleetId)).limit(shown)
 
 export const findRegistrations = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
   allDecoded(vehicles(fleetId).select([sql<string>`id`.as('value'), sql<string>`vrm`.as('text')]).where(beginsWith('vrm', typed)).orderBy('vrm'),
@@ -26,5 +27,5 @@ export const findFleetNumbers = (typed: string, fleetId: Id, screen: string): Pr
 export const findAllRegistrations = (typed: string, screen: string): Promise<Choice[]> =>
   allDecoded(database.selectFrom('cache_vehicledata as vehicle').innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
     .select([sql<string>`vehicle.id`.as('value'), sql<string>`vrm || char(10) || '[' || fullname || ']'`.as('text')])
-    .where(contains('vrm', typed)).orderBy('vrm').limit(shown),
+    .where('vehicle.id', '!=', '0').where(contains('vrm', typed)).orderBy('vrm').limit(shown),
   failure('RefreshDataSource', 'Failed to search for vehicle vrm (just vrm)', 203, screen))
