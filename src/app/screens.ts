@@ -4,6 +4,7 @@ import ChangeVehicle from '@/screens/changevehicle/ChangeVehicle.vue'
 import Home from '@/screens/home/Home.vue'
 import Index from '@/screens/index/Index.vue'
 import JobMain from '@/screens/job-main/JobMain.vue'
+import JobPhotos from '@/screens/job-photos/JobPhotos.vue'
 import QuickInspect from '@/screens/quickinspect/QuickInspect.vue'
 import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue'
 import Schema from '@/screens/schema/Schema.vue'
@@ -13,6 +14,7 @@ export const screens: Record<ScreenName, Component> = {
   home: Home,
   index: Index,
   'job-main': JobMain,
+  'job-photos': JobPhotos,
   quickinspect: QuickInspect,
   reassignpositions: ReassignPositions,
   schema: Schema,

@@ -22,6 +22,7 @@ const door = {
   TakePhoto,
   scanCode,
   openJob,
+  openPage,
 }
 
 declare global {
