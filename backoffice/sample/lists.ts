@@ -131,7 +131,7 @@ export const riskQuestions = ([
 ] as const).map(([Type, ParentQuestionId, IsNoValid, Content], place) => ({
   RiskAssessmentQuestionId: place + 1, Content, Type, IsMandatory: true, IsYesValid: true, IsNoValid, ParentQuestionId,
 }))
-export const riskQuestionJobTypes = [1, 2, 5].flatMap(JobTypeId =>
+export const riskQuestionJobTypes = [1, 2, 4].flatMap(JobTypeId =>
   riskQuestions.map(({ RiskAssessmentQuestionId }) => ({ RiskAssessmentQuestionId, JobTypeId })))
 
 export const companySettings = {
