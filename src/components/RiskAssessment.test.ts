@@ -38,8 +38,8 @@ const save = () => press('button_riskassessment_save')
 
 test('only a form that passes lets work start; a job that the device holds keeps what was said', async () => {
   const refused = assess(1, '7')
-  await press('btnStart_1_yes')
-  await press('btnStart_2_no')
+  await press('btnStart_yes_1')
+  await press('btnStart_no_2')
   await press('chk_risk_3')
   await save()
   await vi.waitFor(() => expect(prompts).toHaveLength(1))
@@ -48,8 +48,8 @@ test('only a form that passes lets work start; a job that the device holds keeps
   expect(await refused).toBeNull()
 
   const passed = assess(1, '7')
-  await press('btnStart_2_yes')
-  await press('btnRisk_3_yes')
+  await press('btnStart_yes_2')
+  await press('btnRisk_yes_3')
   const action = find<HTMLInputElement>('input_answer_3')!
   action.value = 'Cones'
   action.dispatchEvent(new Event('input'))
