@@ -56,7 +56,15 @@ export async function signIn(page: Page) {
   await page.fill('#input_username', 'sam.hartley')
   await page.fill('#input_password', 'tyres')
   await page.click('#button_signin')
-  await page.waitForSelector('#text_username')
+  await isHome(page)
+}
+
+export const isHome = (page: Page) => page.waitForSelector('#all.shown #button_logout')
+
+export async function signOut(page: Page) {
+  await page.click('#button_logout')
+  await page.click('#button_logout_yes')
+  await page.waitForSelector('#all.shown #button_signin')
 }
 
 export async function openJob(page: Page, jobId: string) {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, picture, sql, useBrowser } from './browser'
+import { control, device, openApp, picture, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -14,10 +14,7 @@ const press = (page: Page, id: string) => page.click(`#${id}`)
 
 test('a vehicle is found, or newly entered, and the job goes over to it, whether or not the server answers', async () => {
   const page = await openApp(await device())
-  await page.fill('#input_username', 'sam.hartley')
-  await page.fill('#input_password', 'tyres')
-  await page.click('#button_signin')
-  await page.waitForSelector('#text_username')
+  await signIn(page)
   await page.evaluate(() => window.brenlow.openJob('50054'))
   await openChange(page)
   await picture(page, 'changevehicle')

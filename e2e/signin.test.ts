@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, picture, sql, tablet, useBrowser } from './browser'
+import { control, device, isHome as homeIsOpen, openApp, picture, signOut, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -14,17 +14,14 @@ async function press(page: Page, user = 'sam.hartley', password = 'tyres') {
   await page.mouse.click(x + 9, y + 9)
 }
 
-const isHome = (page: Page, fitter: string) => page.locator('#text_username', { hasText: fitter }).waitFor()
+async function isHome(page: Page, fitter: string) {
+  await homeIsOpen(page)
+  expect(await page.textContent('#text_username')).toContain(fitter)
+}
 
 /** Some texts show for an instant. */
 const reaches = (page: Page, text: RegExp) =>
   page.waitForFunction(source => new RegExp(source).test(document.querySelector('#text_loginstatusupdate')?.textContent ?? ''), text.source)
-
-async function backToSignIn(page: Page) {
-  await page.click('#button_back')
-  await page.waitForSelector('#button_signin')
-  await page.waitForSelector('#all.shown')
-}
 
 const asked = async () => ((await control('requests')) as { path: string }[]).map(({ path }) => path.split('/').at(-1))
 const count = async (page: Page, table: string) => (await sql(page, `select count(*) rows from ${table}`))[0]!.rows
@@ -35,10 +32,9 @@ test('a new device is filled; the next morning asks only about the vehicles', as
   await reaches(page, /Vehicle Data\.\.\.\d+\/5000/)
   await picture(page, 'signin-running')
   await isHome(page, 'Sam Hartley')
-  await picture(page, 'home')
   expect((await asked()).filter(path => path === 'KorvelTabletLogin_WithLocking')).toHaveLength(1)
   expect([await count(page, 'cache_vehicledata'), await count(page, 'jobs')]).toEqual([5000, 4])
-  await backToSignIn(page)
+  await signOut(page)
   await press(page)
   await page.getByText('Do you wish to refresh vehicle data?').waitFor()
   await picture(page, 'signin-vehicles')
@@ -68,7 +64,7 @@ test('new data is declined or downloaded', async () => {
   await press(page, 'zoe.bozek')
   await isHome(page, 'Zoë')
   for (const answer of ['Decline', 'Download']) {
-    await backToSignIn(page)
+    await signOut(page)
     await press(page, 'zoe.bozek')
     await page.click('#button_no')
     await page.getByRole('heading', { name: 'New data available' }).waitFor()
@@ -114,7 +110,7 @@ test('the van is asked for until one is accepted, and known from then on', async
   await isHome(page, 'Ida')
   expect(await count(page, 'cache_vehiclestock')).toBeGreaterThan(5)
   expect(await page.evaluate(() => [localStorage.getItem('currentVehicleReg'), Number(localStorage.getItem('wmsCurrentTransactionCount')) > 0])).toEqual(['VN12ABC', true])
-  await backToSignIn(page)
+  await signOut(page)
   expect(await page.locator('footer').innerText()).toContain('WMS Vehicle Reg: VN12ABC')
   await press(page, 'ida.brook')
   await page.click('#button_no')
@@ -137,7 +133,8 @@ test('work that waits for upload keeps another fitter out', async () => {
   await press(page)
   await isHome(page, 'Sam Hartley')
   await sql(page, `insert into uploadqueue (holdinqueue) values ('true')`)
-  await backToSignIn(page)
+  await page.reload()
+  await page.waitForSelector('#all.shown')
   await press(page, 'una.pell')
   await page.getByText(`User 'sam.hartley' has data pending upload on this device.`).waitFor()
   await picture(page, 'signin-pendingupload')

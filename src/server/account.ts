@@ -41,14 +41,7 @@ const updatePassword = endpoint<unknown, [token: string, oldPassword: string, ne
 /** What the server says of the refusal, to be shown. */
 export class PasswordRefused extends Error {}
 
-function refusalOf({ status, request }: CallFailed) {
-  try {
-    const { ExceptionMessage, Message } = JSON.parse(request.responseText) as Record<string, string | undefined>
-    return `Error: ${status}. ${ExceptionMessage ?? Message ?? ''}`
-  } catch {
-    return `Error: ${status}. `
-  }
-}
+const refusalOf = ({ status, said }: CallFailed) => `Error: ${status}. ${said.ExceptionMessage ?? said.Message ?? ''}`
 
 export async function UpdateUserPasword(...values: Parameters<typeof updatePassword>) {
   try {

@@ -24,6 +24,14 @@ export class CallFailed extends Reported {
   get unanswered() {
     return [0, 502, 503, 504].includes(this.status) || this.request.responseText.trimStart().startsWith('<')
   }
+  /** The server's own words, where it gives any. */
+  get said(): { Message?: string | null; ExceptionMessage?: string | null } {
+    try {
+      return (JSON.parse(this.request.responseText) as object | null) ?? {}
+    } catch {
+      return {}
+    }
+  }
 }
 
 /** The server answered, but sent no value for a list. The stored one stays, and what goes on without it may. */

@@ -50,6 +50,23 @@ export async function LiveStockLogin(registration: string) {
   device.set('currentWmsVehicleId', String(van.VehicleId ?? ''))
 }
 
+const logout = endpoint<unknown, [vanVrm: string | null]>('/LiveStockAPI/LiveStockLogout', ['home', 'LiveStockLogout'], {
+  fields: vanVrm => ({ vanVrm }),
+})
+
+/** Signs the van out of the warehouse. Who it is there stays on the device. */
+export async function WmsLogout() {
+  const registration = device.get('currentVehicleReg')
+  await logout(registration)
+  await logInfo({
+    file: 'home',
+    location: 'LiveStockLogout',
+    description: 'WMS Logout',
+    details: `Vehicle Reg: ${registration}`,
+    isApiCall: true,
+  })
+}
+
 const named = (location: string) => ['apicommon', location] as const
 const marked = { answer: 'marked' } as const
 
@@ -97,13 +114,9 @@ export async function GetWmsCasingDestinations(): Promise<number[]> {
 }
 
 /** What the warehouse says of a refusal, to be shown, or that it gave no answer that can be read. */
-export function stockFailureText({ unanswered, request: { kind, status, statusText, responseText } }: CallFailed): string {
-  try {
-    const { Message, ExceptionMessage } = JSON.parse(responseText) as Record<string, string | null | undefined>
-    if (Message) return ExceptionMessage ? `${Message} ${ExceptionMessage}` : Message
-  } catch {
-    // The answer is plain text.
-  }
+export function stockFailureText({ unanswered, said, request: { kind, status, statusText, responseText } }: CallFailed): string {
+  const { Message, ExceptionMessage } = said
+  if (Message) return ExceptionMessage ? `${Message} ${ExceptionMessage}` : Message
   if (unanswered || kind === 'parsererror') return 'Unable to connect to server!'
   return `${statusText || status} - ${responseText}`
 }

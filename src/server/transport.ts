@@ -1,5 +1,5 @@
 import { device, session } from '@/device/stores'
-import { CallFailed, HandleAPIError, NoList, type FailedRequest } from './failures'
+import { CallFailed, HandleAPIError, NoList, SignedOut, type FailedRequest } from './failures'
 
 export type Field = string | number | boolean | Date | null | undefined
 export type Fields = Record<string, Field>
@@ -118,9 +118,13 @@ export async function send<T>(call: Call): Promise<T> {
   }
 }
 
-/** The same with the common handling: a failure is logged under these names, and a 401 signs out. */
+/**
+ * The same with the common handling: a failure is logged under these names, and a 401 signs out. What still asks after the fitter
+ * has signed out ends without a word.
+ */
 export async function callServer<T>(call: Call, file: string, location: string): Promise<T> {
   const token = session.get('sessiontoken')
+  if (call.token === undefined && token === null) throw new SignedOut()
   try {
     return await send<T>(call)
   } catch (error) {

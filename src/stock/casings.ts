@@ -1,6 +1,7 @@
+import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
-import { run } from '@/database/query'
+import { count, run } from '@/database/query'
 import { id, wholeWriter } from '@/database/rows'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
 
@@ -42,6 +43,10 @@ export const InsertOstivCustomerDetails = wholeWriter({
     customer.LedgerCustomerCode || customer.CustomerCode,
   ],
 })
+
+/** Those on the van that are fitted to no job. */
+export const GetCasingsCount = (on: Queries = database) =>
+  count('cache_casings', timedFailure('GetCasingsCount', 'Failed to get casing count'), on, sql`jobId is null`)
 
 /** Without a job and a position it is free on the van. */
 export const UpdateFittedCasingJobIdAndPosition = (
