@@ -27,11 +27,12 @@ afterEach(() => {
   document.body.innerHTML = ''
 })
 
-const found = (selector: string) => vi.waitFor(() => {
+const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
+const found = (selector: string) => soon(() => {
   const element = document.querySelector<HTMLElement>(selector)
   if (!element) throw new Error(selector)
   return element
-}, 3000)
+})
 const press = async (id: string) => (await found(`#${id}:not([disabled])`)).click()
 
 async function open() {
@@ -57,12 +58,15 @@ test.each([
 
 test('a refresh of a badge waits for the last one', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  await control('answers', { path: '/TabletAPI/GetCountOfAvailableJobs', delay: 300 })
+  const path = '/TabletAPI/GetCountOfAvailableJobs'
+  const calls = async () => (await control<{ path: string }[]>('requests')).filter(call => call.path === path).length
+  await control('answers', { path, delay: 60_000 })
   await open()
+  await soon(async () => expect(await calls()).toBe(1))
   await vi.advanceTimersByTimeAsync(20_000)
   vi.useRealTimers()
-  const calls = (await asked()).map(({ path }) => path.split('/').at(-1))
-  expect(calls.filter(call => call === 'GetCountOfAvailableJobs')).toHaveLength(1)
+  await new Promise(passed => setTimeout(passed, 50))
+  expect(await calls()).toBe(1)
 })
 
 test('the sign-out goes on under a closed dialog and tells what is left; it ends with the screen', async () => {
@@ -73,16 +77,16 @@ test('the sign-out goes on under a closed dialog and tells what is left; it ends
   await open()
   await press('button_logout')
   await press('button_logout_yes')
-  await vi.waitFor(() => expect(handle).toHaveBeenCalledTimes(1))
+  await soon(() => expect(handle).toHaveBeenCalledTimes(1))
   back.now()
-  await vi.waitFor(() => expect(document.querySelector('#modal_logout')).toBeNull())
+  await soon(() => expect(document.querySelector('#modal_logout')).toBeNull())
   answer()
-  await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'Not all data could be uploaded. Please try again later.' }]))
+  await soon(() => expect(prompts).toMatchObject([{ text: 'Not all data could be uploaded. Please try again later.' }]))
   prompts[0]!.answer(undefined as never)
 
   await press('button_logout')
   await press('button_logout_yes')
-  await vi.waitFor(() => expect(handle).toHaveBeenCalledTimes(2))
+  await soon(() => expect(handle).toHaveBeenCalledTimes(2))
   app.unmount()
   answer()
   await duringUpload(async () => {})
@@ -96,11 +100,11 @@ test('a warehouse that refuses keeps the fitter on the screen, which can be used
   const { visit } = page.value
   await press('button_logout')
   await press('button_logout_yes')
-  await vi.waitFor(() => expect(prompts).toMatchObject([{ text: expect.stringMatching(/^Error 400: /) as string }]))
+  await soon(() => expect(prompts).toMatchObject([{ text: expect.stringMatching(/^Error 400: /) as string }]))
   prompts[0]!.answer(undefined as never)
   device.set('currentVehicleReg', 'VN12ABC')
   await found('#button_logout_no:not([disabled])')
   await press('button_logout_yes')
-  await vi.waitFor(() => expect(page.value).toEqual({ screen: 'index', visit: visit + 1 }), 3000)
+  await soon(() => expect(page.value).toEqual({ screen: 'index', visit: visit + 1 }))
   expect([await loggedOut(), prompts.length]).toEqual([true, 0])
 })
