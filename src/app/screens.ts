@@ -1,6 +1,7 @@
 import type { Component } from 'vue'
 import type { ScreenName } from '@/device/page'
 import ChangeVehicle from '@/screens/changevehicle/ChangeVehicle.vue'
+import CompletedJobs from '@/screens/completedjobs/CompletedJobs.vue'
 import Home from '@/screens/home/Home.vue'
 import Index from '@/screens/index/Index.vue'
 import JobMain from '@/screens/job-main/JobMain.vue'
@@ -11,6 +12,7 @@ import Schema from '@/screens/schema/Schema.vue'
 
 export const screens: Record<ScreenName, Component> = {
   changevehicle: ChangeVehicle,
+  completedjobs: CompletedJobs,
   home: Home,
   index: Index,
   'job-main': JobMain,

@@ -6,6 +6,7 @@ import { UpdateTabletSetting } from '@/database/settings'
 import { axleTexts } from './axleTexts'
 import { commonTexts } from './commonTexts'
 import { shellTexts } from './shellTexts'
+import { tableTexts } from './tableTexts'
 import { parseLanguageFile, UpdateLanguage, useTexts, type ScreenTexts } from './texts'
 import { vehicleTexts } from './vehicleTexts'
 
@@ -20,21 +21,22 @@ beforeEach(async () => {
 })
 
 const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/**/texts.ts', { eager: true })
-const asked = [shellTexts, commonTexts, axleTexts, vehicleTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
+const asked = [shellTexts, commonTexts, axleTexts, vehicleTexts, tableTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
 
 test.each(languages)('%s has every text that a screen asks for', language => {
   const sections = parseLanguageFile(fileOf(language))
   for (const { section, english } of asked) {
     expect(Object.keys(english).filter(key => !sections[section]?.[key])).toEqual([])
   }
-  expect(JSON.parse(sections.datatable_jobs!.text!)).toHaveProperty('sZeroRecords')
 })
 
-test('the form of the files: byte-order mark, comments, one level of groups, margins', () => {
+test('the form of the files: byte-order mark, comments, one level of groups, margins, the words of tables', () => {
   const file = `\uFEFF<?xml version="1.0"?><translations><home><!-- old --><a>A &amp; b</a>
-    <c margin_left="-68px"/><d margin_left="1px">D</d><modal><title>T</title></modal></home></translations>`
+    <c margin_left="-68px"/><d margin_left="1px">D</d><modal><title>T</title></modal></home>
+    <datatable_jobs>{ "sInfo": "I", "oAria": { "sSort": "S" } }</datatable_jobs></translations>`
   expect(parseLanguageFile(file)).toEqual({
     home: { a: 'A & b', 'c.margin_left': '-68px', 'd.margin_left': '1px', d: 'D', 'modal.title': 'T' },
+    datatable_jobs: { sInfo: 'I', 'oAria.sSort': 'S' },
   })
   expect(() => parseLanguageFile('<html>')).toThrow()
 })

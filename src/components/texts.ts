@@ -30,12 +30,17 @@ function textsOf(parent: Element, prefix = ''): [string, string][] {
   })
 }
 
+/** The words of tables stand as JSON in one text. */
+const wordsOf = (words: object, prefix = ''): [string, string][] =>
+  Object.entries(words).flatMap(([key, word]: [string, string | object]) =>
+    typeof word === 'string' ? [[prefix + key, word]] : wordsOf(word, `${prefix}${key}.`))
+
 export function parseLanguageFile(file: string): Record<string, Texts> {
   const { documentElement: root } = new DOMParser().parseFromString(file.replace(/^\uFEFF/, ''), 'text/xml')
   if (root.tagName !== 'translations') throw new Error('This is no language file')
   const sections = [...root.children].map(section => {
-    const texts = section.childElementCount ? Object.fromEntries(textsOf(section)) : { text: section.textContent }
-    return [section.tagName, texts]
+    const texts = section.tagName === 'datatable_jobs' ? wordsOf(JSON.parse(section.textContent) as object) : textsOf(section)
+    return [section.tagName, Object.fromEntries(texts)]
   })
   return Object.fromEntries(sections) as Record<string, Texts>
 }

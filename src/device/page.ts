@@ -1,7 +1,17 @@
 import { shallowRef } from 'vue'
 
 /** Those that stand. The ways to others are shown, and open with the name in this list. */
-export const screenNames = ['changevehicle', 'home', 'index', 'job-main', 'job-photos', 'quickinspect', 'reassignpositions', 'schema'] as const
+export const screenNames = [
+  'changevehicle',
+  'completedjobs',
+  'home',
+  'index',
+  'job-main',
+  'job-photos',
+  'quickinspect',
+  'reassignpositions',
+  'schema',
+] as const
 
 export type ScreenName = (typeof screenNames)[number]
 

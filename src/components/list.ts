@@ -1,0 +1,42 @@
+import { shallowReactive } from 'vue'
+import { isOver, logFault } from './actions'
+import type { Screen } from './screen'
+
+/** A column of a list, or a line of its cards. */
+export interface Column<Row> {
+  /** Its heading is `table_heading_` and this, and its cells can be filled by the slot of this name. */
+  name: string
+  heading: string
+  /** What a card calls it, where that is not the heading. */
+  label?: string
+  /** What is shown, searched and sorted. A column of buttons has none. */
+  text?: (row: Row) => string
+  /** The title heads a card, what is loud stands out, and an id is cut off where it is too long. */
+  look?: 'title' | 'loud' | 'id'
+}
+
+export interface List<Row> {
+  /** Null while they are read. */
+  rows: readonly Row[] | null
+  failed: boolean
+  load: () => Promise<void>
+}
+
+/** The rows of an `AppTable`, which shows too that they are read, or that they could not be. */
+export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>): List<Row> {
+  const list: List<Row> = shallowReactive({
+    rows: null,
+    failed: false,
+    async load() {
+      list.rows = null
+      list.failed = false
+      try {
+        list.rows = await read()
+      } catch (error) {
+        logFault(screen.name, 'list', error)
+        list.failed = !isOver(error)
+      }
+    },
+  })
+  return list
+}

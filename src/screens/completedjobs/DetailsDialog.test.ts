@@ -1,0 +1,44 @@
+// @vitest-environment jsdom
+import { Quasar } from 'quasar'
+import { createApp, defineComponent, h, nextTick } from 'vue'
+import { afterEach, expect, test } from 'vitest'
+import { useScreen } from '@/components/screen'
+import type { JobDetails } from './details'
+import DetailsDialog from './DetailsDialog.vue'
+
+afterEach(() => void (document.body.innerHTML = ''))
+
+async function open(job: Record<string, string | number | null>, isSupplyOnly = false) {
+  const details = { job, isSupplyOnly, rows: [] } as unknown as JobDetails
+  const app = createApp(defineComponent(() => {
+    useScreen('completedjobs', async () => {})
+    return () => h(DetailsDialog, { details })
+  }))
+  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
+  await nextTick()
+  const texts = (selector: string) => [...document.querySelectorAll('.sheet ' + selector)].map(element => element.textContent.trim())
+  const shown = { values: texts(':is(dd, p)'), ticked: texts('[aria-checked=true]'), headings: texts('h2') }
+  app.unmount()
+  return shown
+}
+
+const fields = ['drivername', 'drivertelephone', 'authbyrole', 'ordernumber', 'thirdpartyref', 'location', 'mileage']
+const all = (value: string | null) => Object.fromEntries(fields.map(field => [field, value]))
+
+test.each([
+  ['missing', null, ['', 'None provided', 'Driver', 'None', 'None', 'Not available', 'Not available']],
+  ['empty', '', ['', 'None provided', 'Driver', '', '', '', '']],
+  ['given', 'x', fields.map(() => 'x')],
+])('values that are %s', async (_, value, values) => {
+  expect((await open(all(value))).values).toEqual(values)
+})
+
+test('rates and charges, and the batch number of a job made on the device', async () => {
+  expect((await open({ dayrate: 'true', nightrate: 'true', sitecharge: 'true', adminfee: 'false', batchnumber: 'null' }))).toMatchObject({
+    ticked: ['Day rate', 'Site charge'], headings: expect.not.arrayContaining(['Batch Number:']) as string[],
+  })
+  expect((await open({ dayrate: 'false', nightrate: 'true', adminfee: 'true', batchnumber: 'a4_1' })).ticked).toEqual(['Night rate', 'Admin fee'])
+  expect(await open({ ...all(null), batchnumber: 'a4_1' }, true)).toEqual({
+    values: ['', 'None provided', 'Driver', 'Not available', 'a4_1'], ticked: [], headings: ['Customer details:', 'Location:', 'Batch Number:'],
+  })
+})
