@@ -4,6 +4,7 @@ import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { count } from '@/database/query'
 import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
+import { isOnHold, isToDo } from './lists'
 
 const jobCounter = (location: string, told: string, which: RawBuilder<unknown>) => (on: Queries = database) =>
   count('jobs', failure(location, `Failed to get number of ${told}`, 203), on, which)
@@ -13,12 +14,11 @@ export const GetCountOfLocalCompletedJobs =
 export const GetCountOfLocalCompletedUnprocessedJobs =
   jobCounter('GetCountOfLocalCompletedUnprocessedJobs', 'completed unprocessed jobs stored in cache', sql`status = ${JobStatus.Completed}`)
 export const GetCountOfLocalJobsOnHold =
-  jobCounter('GetCountOfLocalJobsOnHold', 'paused jobs stored in cache',
-    sql`status = ${JobStatus.Paused} and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection})`)
+  jobCounter('GetCountOfLocalJobsOnHold', 'paused jobs stored in cache', isOnHold)
 export const GetCountOfLocalFleetAuditsOnHold =
   jobCounter('GetCountOfLocalFleetAuditsOnHold', 'paused audits', sql`status = ${JobStatus.Paused} and jobtypeid = ${JobType.FleetAudit}`)
 export const GetCountOfLocalAcceptedJobs =
-  jobCounter('GetCountOfLocalAcceptedJobs', 'accepted jobs stored in cache', sql`status = ${JobStatus.Accepted}`)
+  jobCounter('GetCountOfLocalAcceptedJobs', 'accepted jobs stored in cache', isToDo)
 
 /** A job that was never paused or completed here has nothing to sync. */
 export const GetCountOfUnsyncedJobs = jobCounter('GetCountOfUnsyncedJobs', 'unsynced jobs stored in cache', sql`synced <> 'true'`)

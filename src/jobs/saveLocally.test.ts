@@ -32,10 +32,10 @@ test('what the server leaves out has its own value in each column', async () => 
 })
 
 test('what the server sends keeps its kind', async () => {
-  const local = '2026-12-20T08:15:00'
+  const scheduledDate = '2026-12-20T08:15:00'
   await SaveJobDetailsLocally(record({
     companyJobId: 12, vehicleVRM: "O'N 1", signature_DriverName: 'Lee "Marsh"', startedDate: new Date(5000),
-    scheduledDate: local, lastModifiedDate: null, signature_Timestamp: '0001-01-01T00:00:00', signature_FitterName: '',
+    scheduledDate, lastModifiedDate: null, signature_Timestamp: '0001-01-01T00:00:00', signature_FitterName: '',
     InspectionLocationId: -1, referralParentJobId: 50_004,
     rates_AdminFree: true, TyreReport: true, torqueTagNumber: 'TT-7',
     workItemList: [item(71, 0, {
@@ -45,7 +45,7 @@ test('what the server sends keeps its kind', async () => {
   }))
   expect(await rows(`select companyjobid, vehiclevrm, drivername, starteddate, scheduleddate, lastmodifieddate, signaturestimestamp,
     fittername, locationid, parentjobid, adminfee, TyreReportMandatory from jobs`)).toEqual([[
-    12, 'O%27N 1', 'Lee %22Marsh%22', 5000, new Date(local).getTime(), 0, null, '', 'NULL', '50004', 'true', 'true',
+    12, 'O%27N 1', 'Lee %22Marsh%22', 5000, Date.UTC(2026, 11, 20, 8, 15), 0, null, '', 'NULL', '50004', 'true', 'true',
   ]])
   expect(await rows(`select wheelposition, pressure, torque, quantity, treaddepthinner, casingdestinationid, completeddate, casingbarcode,
     barcode, isparent, otc_ref, torquetag, apiparentworkitemid from workitems`)).toEqual([[

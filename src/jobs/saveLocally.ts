@@ -1,7 +1,7 @@
 import type { Insertable } from 'kysely'
 import { alert } from '@/device/prompts'
 import { session } from '@/device/stores'
-import { StatementFailed, transaction, type Queries } from '@/database/connection'
+import { database, StatementFailed, transaction, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { failure, Reported, reported, timedFault } from '@/database/log'
 import { all, run } from '@/database/query'
@@ -9,17 +9,15 @@ import { wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
-import { LoadJobPhotos_ForJobId, type ServerJobRecord, type ServerPhotoRecord, type ServerWorkItemRecord } from '@/server/jobs'
+import { LoadJobPhotos_ForJobId, serverTime, type ServerJobRecord, type ServerPhotoRecord, type ServerWorkItemRecord } from '@/server/jobs'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { CheckIfJobExists } from './lookups'
 import { GetWorkItemId_ForApiId } from './workItems'
 
-const noDate = '0001-01-01T00:00:00'
-
 /** In milliseconds; 0 without a date. */
 function timeOf(date: string | Date | null): number {
-  const time = new Date(date || 0).getTime()
+  const time = date instanceof Date ? date.getTime() : (serverTime(date) ?? 0)
   if (Number.isNaN(time)) throw new RangeError(`No date: ${String(date)}`)
   return time
 }
@@ -55,7 +53,7 @@ const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
   driversignatureimage: job.signatureImage_Driver ?? '',
   drivernotavailable: flagOf(job.signature_DriverNotAvailable),
   authbyrole: wordsOr(job.signature_CustomerRole, ''),
-  signaturestimestamp: job.signature_Timestamp && job.signature_Timestamp !== noDate ? timeOf(job.signature_Timestamp) : null,
+  signaturestimestamp: timeOf(job.signature_Timestamp) || null,
   goodscertified: flagOf(job.certifiedGoods),
   additionaldetails: wordsOr(job.additionalDetails, ''),
   locationid: job.InspectionLocationId === -1 ? 'NULL' : String(job.InspectionLocationId ?? 'NULL'),
@@ -151,7 +149,7 @@ async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemRecord[]
 }
 
 /** Whether the job is new here. One that is held is the fitter's own copy. */
-const storeJob = (job: ServerJobRecord) =>
+export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
   transaction(async tx => {
     const location = 'SaveJobDetailsLocally'
     if (await CheckIfJobExists(String(job.jobId), tx)) return false
@@ -159,7 +157,7 @@ const storeJob = (job: ServerJobRecord) =>
       failure(location, `Failed to save job details for job ${job.jobId}`, 201))
     await SaveWorkItemDetailsLocally(job.workItemList ?? [], job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
     return true
-  })
+  }, on)
 
 /** An older copy will do where the server can't be reached. */
 async function holdVehicle(vehicleId: number) {

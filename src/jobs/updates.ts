@@ -26,8 +26,9 @@ export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, o
   changeJob(jobId, { synced: flagOf(synced) },
     failure('UpdateJobSyncedStatus_ForJobId', 'Failed to update job synced status', 202), on)
 
+/** From now on it is in hand, whatever its status, until it is paused or ended. */
 export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on: Queries = database) =>
-  changeJob(jobId, { starteddate: started }, failure('UpdateJobStartedDate_ForJobId', 'Failed to update job started date', 202), on)
+  changeJob(jobId, { starteddate: started, begun: 'true' }, failure('UpdateJobStartedDate_ForJobId', 'Failed to update job started date', 202), on)
 
 /** When the server had the job. Belongs to each change to status 12: a job without it is never cleared away. */
 export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>

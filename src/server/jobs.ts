@@ -15,7 +15,29 @@ export interface JobListRecord {
   jobStatusId: number
 }
 
-/** A whole job. Dates are ISO texts, in local time where they name no zone. */
+/** A job that waits for the fitter, accepted or not. */
+export interface AvailableJobRecord extends JobListRecord {
+  companyJobId: number | null; vehicleId: number | null; location: string | null
+  driverName: string | null; driverTelephone: string | null; additionalDetails: string | null
+  scheduledDate: string | null
+  /** In local time. */
+  vehicleAvailableStart: string | null; vehicleAvailableEnd: string | null
+}
+
+export interface OnHoldJobRecord extends JobListRecord {
+  companyJobId?: number | null; fleetName: string | null; vehicleVRM: string | null; lastModifiedDate: string | null
+}
+
+const noDate = '0001-01-01T00:00:00'
+
+/** In milliseconds; null without a date, NaN for what is none. The server's dates are in UTC, also where they name no zone. */
+export function serverTime(date: string | null | undefined): number | null {
+  if (!date || date === noDate) return null
+  const hasZone = /(z|[+-]\d\d:?\d\d)$/i.test(date)
+  return new Date(date.includes('T') && !hasZone ? `${date}Z` : date).getTime()
+}
+
+/** A whole job. Dates are ISO texts. */
 export interface ServerJobRecord extends JobListRecord {
   companyJobId: number | null; fleetId: number; vehicleId: number; vehicleVRM: string | null
   recordedDistanceCovered: number | null; mileageNotAvailable: boolean; location: string | null
@@ -78,7 +100,7 @@ export interface NewJob {
 }
 
 const asTexts = (ids: number[] | null) => listOf(ids).map(String)
-const running = (jobs: JobListRecord[]) => jobs.filter(({ jobTypeId }) => jobTypeId !== JobType.FleetAudit && jobTypeId !== JobType.FleetInspection)
+const running = (jobs: OnHoldJobRecord[]) => jobs.filter(({ jobTypeId }) => jobTypeId !== JobType.FleetAudit && jobTypeId !== JobType.FleetInspection)
 
 export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
   '/TabletAPI/GetJobDetails_ForJobId',
@@ -100,10 +122,10 @@ export const GetNumberOfJobsOnHold = endpoint<string[]>(
 )
 
 /** Without fleet audits and their inspections, which have lists of their own. */
-export const LoadJobsOnHold = endpoint<JobListRecord[]>(
+export const LoadJobsOnHold = endpoint<OnHoldJobRecord[]>(
   '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId',
   ['jobsonhold', 'LoadJobsOnHold'],
-  { take: (jobs: JobListRecord[]) => running(listOf(jobs)) },
+  { take: (jobs: OnHoldJobRecord[]) => running(listOf(jobs)) },
 )
 
 export const GetListOfAvailableJobIds = endpoint<string[], [showPaused: boolean]>(
@@ -112,10 +134,10 @@ export const GetListOfAvailableJobIds = endpoint<string[], [showPaused: boolean]
   { fields: showPaused => ({ showPaused }), take: asTexts },
 )
 
-export const LoadJobsToDo = endpoint<JobListRecord[]>(
+export const LoadJobsToDo = endpoint<AvailableJobRecord[]>(
   '/TabletAPI/GetAvailableJobs_ForFitterId',
   ['jobstodo', 'LoadJobsToDo'],
-  { fields: () => ({ showPaused: false }), take: listOf<JobListRecord> },
+  { fields: () => ({ showPaused: false }), take: listOf<AvailableJobRecord> },
 )
 
 export const SetParentJobId = endpoint<unknown, [childJobId: Field, parentJobId: Field]>(
@@ -134,7 +156,8 @@ export const PushCancelJobUpdate = endpoint<unknown, [jobId: Field]>(
 export const CompleteOrPauseJob = (parts: Call['parts']) =>
   callServer<unknown>({ path: '/TabletAPI/CompleteOrPauseJob', form: 'multipart', parts }, 'backgroundupload', 'PushJob')
 
-const allocation = endpoint<boolean, [jobId: Field]>(
+/** Asks without looking for a connection first. */
+export const isJobAllocated = endpoint<boolean, [jobId: Field]>(
   '/KorvelAPI/JobAllocationCheck',
   ['apicommon', 'KorvelAPI/JobAllocationCheck'],
   { fields: jobId => ({ jobId, userId: null }) },
@@ -143,7 +166,7 @@ const allocation = endpoint<boolean, [jobId: Field]>(
 /** Whether the job is still the fitter's. Without a connection it is taken to be. */
 export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
   const { quality } = await CheckConnectionToServer()
-  return quality === 'none' ? true : allocation(jobId)
+  return quality === 'none' ? true : isJobAllocated(jobId)
 }
 
 /**

@@ -29,6 +29,8 @@ export const jobTables = {
     batchnumber: or(text, 'null'),
     rates_LabourCharge: or(flag, 'false'), vehicleTypeId: any, additionalEmailDestination: text,
     transactionCount: any, sitecondition: text, TyreReportMandatory: or(flag, 'false'), VersionNumOnPause: text,
+    /** The fitter has started it here. Its status stays as it was until it is paused or completed. Never sent. */
+    begun: flag,
   }),
 
   workitems: numbered({

@@ -1,0 +1,26 @@
+import { sql, type SqlBool } from 'kysely'
+import { database, type Queries } from '@/database/connection'
+import { JobStatus, JobType } from '@/database/kinds'
+import { failure } from '@/database/log'
+import { all } from '@/database/query'
+
+const accepted = [JobStatus.Accepted, JobStatus.EtaToSite, JobStatus.ArrivedOnSite, JobStatus.EstimatedCompletion, 26]
+const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
+
+/** On the server as here; 26 is a status that only the server gives. */
+export const countsAsAccepted = (statusId: number | null) => accepted.includes(statusId!)
+
+// In which list a job of the device stands, for queries of `jobs`.
+
+export const isToDo = sql<SqlBool>`(status in (${sql.join(accepted)}) and begun is not 'true')`
+
+/**
+ * Paused, or begun and left by no exit, as when the page ends in the middle of the work: the fitter gets back to it here. A job
+ * that was made on the device has no status until its first exit.
+ */
+export const isOnHold = sql<SqlBool>`(jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}) and (
+  status is null or status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or begun is 'true' and status not in (${sql.join(ended)})))`
+
+export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>
+  (await all(on.selectFrom('jobs').select('id').where(isOnHold),
+    failure('GetIdsOfJobsOnHold', 'Failed to get a list of job Ids on hold', 203))).map(({ id }) => id!)

@@ -1,0 +1,57 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import type { ServerJobRecord } from '@/server/jobs'
+import { DeleteJobStockDepotsByJobId } from '@/stock/requests'
+import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
+import { AddQueueItem } from '@/upload/queue'
+import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
+import { DeleteJob_ForJobId } from './deletion'
+import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
+import { storeJob } from './saveLocally'
+import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
+
+// What becomes of a job, each with all that has to be true together.
+
+/** With live stock the server has agreed before, and the warehouse hears of it; else the server hears of it in its turn. */
+export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on: Queries = database) =>
+  transaction(async tx => {
+    const jobId = String(job.jobId)
+    if (usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId }, undefined, tx)
+    await storeJob(job, tx)
+    if (!usesLiveStock(settings)) await AddQueuedStatusUpdate(jobId, JobStatus.Accepted, {}, tx)
+    await UpdateJobStatus_ForJobId(jobId, JobStatus.Accepted, tx)
+  }, on)
+
+/** The reports of the way to the job are over. Answers to the risk assessment go to the server before the start. */
+export const markStarted = (jobId: string, hasRiskAnswers: boolean, on: Queries = database) =>
+  transaction(async tx => {
+    await DeleteQueuedFitterStatusUpdate(jobId, tx)
+    if (hasRiskAnswers) await AddQueueItem({ type: 'riskAssessmentAnswers', jobId, itemId: 0 }, tx)
+    await UpdateJobStartedDate_ForJobId(jobId, Date.now(), tx)
+    await AddQueuedStatusUpdate(jobId, JobStatus.Started, {}, tx)
+  }, on)
+
+/** Its status stays until the next exit. */
+export const markResumed = (jobId: string, on: Queries = database) => AddQueuedStatusUpdate(jobId, JobStatus.Resumed, {}, on)
+
+export interface Rejection {
+  /** Empty where the reason takes no comment. */
+  comments: string
+  reasonId: number
+}
+
+/**
+ * The job leaves the device with all that it has here. The rejection goes to the server in its turn; null where the server has
+ * been told.
+ */
+export const markRejected = (jobId: string, rejection: Rejection | null, settings: CompanySettings, on: Queries = database) =>
+  transaction(async tx => {
+    const isLive = usesLiveStock(settings)
+    if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, undefined, tx)
+    if (rejection) {
+      await AddQueuedStatusUpdate(jobId, JobStatus.Rejected, { ...rejection, transactionCount: isLive ? storedTransactionCount() : null }, tx)
+    }
+    await DeleteJob_ForJobId(jobId, tx)
+    await DeleteJobStockDepotsByJobId(jobId, tx)
+  }, on)
