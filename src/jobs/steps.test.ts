@@ -10,8 +10,8 @@ import { markAccepted, markRejected, markResumed, markStarted } from './steps'
 const jobId = '50001'
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const queue = () => rows(`select type, statusid, transactionType from uploadqueue
-  left join queue_statusupdates s on s.id = itemid and type = 'status'
-  left join livestock_transactions t on t.id = itemid and type = 'LiveStockTransaction' order by uploadqueue.id`)
+  left join queue_statusupdates s on s.id = uploadqueue.itemid and type = 'status'
+  left join livestock_transactions t on t.id = uploadqueue.itemid and type = 'LiveStockTransaction' order by uploadqueue.id`)
 const held = async () => (await rows('select status, begun, starteddate > 0 from jobs'))[0]
 
 beforeEach(() => {

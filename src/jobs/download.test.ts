@@ -1,0 +1,42 @@
+import { beforeEach, expect, test } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { prompts } from '@/device/prompts'
+import { JobType } from '@/database/kinds'
+import { holdJob } from './download'
+
+beforeEach(() => useBackOffice())
+
+const breakdown = '50001'
+const supply = '50003'
+const heartbeat = '/TabletAPI/SignalHeartbeat'
+const details = '/TabletAPI/GetJobDetails_ForJobId'
+const vehicle = '/KorvelAPI/GetVehicleDetails'
+const fleet = '/KorvelFleetAPI/LoadFleetDetails'
+
+test('a job comes with its fleet and its vehicle, each fetched once', async () => {
+  expect(await holdJob(breakdown, JobType.Breakdown)).toMatchObject({ jobId: 50_001 })
+  expect((await asked()).map(({ path }) => path)).toEqual([heartbeat, details, fleet, vehicle])
+  expect(await rows(`select (select count(*) from jobs), (select count(*) from cache_vehicledata), (select count(*) from cache_fleetdata)`)).toEqual([[1, 1, 1]])
+})
+
+test.each([
+  [breakdown, heartbeat, 0, 'notDownloaded'],
+  [breakdown, details, 403, 'notAllocated'],
+  [breakdown, details, 500, 'notDownloaded'],
+  [breakdown, fleet, 503, 'notDownloaded'],
+  [breakdown, vehicle, 500, 'noVehicle'],
+  [supply, fleet, 500, null],
+])('job %s, where %s answers %i: %s', async (jobId, path, status, hindrance) => {
+  await control('answers', { path, status })
+  const outcome = await holdJob(jobId, jobId === supply ? JobType.SupplyOnly : JobType.Breakdown)
+  if (hindrance) expect(outcome).toBe(hindrance)
+  expect(await rows('select id from jobs')).toEqual(hindrance ? [] : [[jobId]])
+  expect(prompts).toEqual([])
+})
+
+test('a vehicle that the server does not know is told once', async () => {
+  await answers(vehicle, null)
+  await expect(holdJob(breakdown, JobType.Breakdown)).rejects.toMatchObject({ shown: true })
+  expect(prompts).toHaveLength(1)
+})

@@ -1,0 +1,59 @@
+import { JobType } from '@/database/kinds'
+import { Reported } from '@/database/log'
+import { CheckIfFleetExists } from '@/reference/fleets'
+import { CheckConnectionToServer } from '@/server/connection'
+import { CallFailed } from '@/server/failures'
+import { LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
+import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
+import { storeJob } from './saveLocally'
+
+/** What keeps a job of the server from the device. Each screen has its own words for it. */
+export type Hindrance =
+  /** The server refuses it to this fitter. */
+  | 'notAllocated'
+  /** The job or its fleet could not be fetched. */
+  | 'notDownloaded'
+  | 'noVehicle'
+
+export const isHindrance = (outcome: ServerJobRecord | Hindrance): outcome is Hindrance => typeof outcome === 'string'
+
+/** Stores nothing. */
+export async function downloadJob(jobId: string): Promise<ServerJobRecord | Hindrance> {
+  try {
+    return await LoadJobDetails(jobId)
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    return error.status === 403 ? 'notAllocated' : 'notDownloaded'
+  }
+}
+
+/** A call that failed, or that failed for another one; the fitter has heard nothing yet. */
+const isUnanswered = (error: unknown) => error instanceof CallFailed || (error instanceof Reported && error.cause instanceof CallFailed)
+
+/** Fetches the job's fleet where the device does not hold it, and its vehicle in any case. Supplies are for no vehicle. */
+export async function downloadFleetAndVehicle(
+  { fleetId, vehicleId, jobTypeId }: Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'>,
+): Promise<Hindrance | null> {
+  let missing: Hindrance = 'notDownloaded'
+  try {
+    await CheckIfFleetExists(fleetId)
+    if (jobTypeId === JobType.SupplyOnly) return null
+    missing = 'noVehicle'
+    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
+    return null
+  } catch (error) {
+    if (isUnanswered(error)) return error instanceof CallFailed ? missing : 'notDownloaded'
+    throw error
+  }
+}
+
+/** Brings a job onto the device with all that the work needs. The type is that of the list, whatever the record says. */
+export async function holdJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance> {
+  if ((await CheckConnectionToServer()).quality === 'none') return 'notDownloaded'
+  const job = await downloadJob(jobId)
+  if (isHindrance(job)) return job
+  const hindrance = jobTypeId === JobType.SupplyOnly ? null : await downloadFleetAndVehicle({ ...job, jobTypeId })
+  if (hindrance) return hindrance
+  await storeJob(job)
+  return job
+}
