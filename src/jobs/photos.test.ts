@@ -125,11 +125,6 @@ test('photos that can not all be moved stay where they are', async () => {
 
 test('a job has one photo of a kind, and another job keeps its own', async () => {
   await rows(`insert into photos (jobid, type, apiid, image) values ('8', 'ppe', 5, 'old'), ('7', 'ppe', 6, 'old')`)
-  for (const image of ['a', 'b']) await photos.saveSinglePhoto('7', 'ppe', image)
-  await photos.saveSinglePhoto('7', 'mileage', 'c', { comment: 'Kilometerstand', imageSource: 'Gallery' })
-  expect(await rows(`select id, jobid, type, apiid, image, comment, position, synced, imageSource from photos where image <> 'old' or jobid = '8'`)).toEqual([
-    [1, '8', 'ppe', 5, 'old', null, null, null, null],
-    [2, '7', 'ppe', null, 'b', 'PPE', '', 'false', null],
-    [3, '7', 'Mileage', null, 'c', 'Kilometerstand', '', 'false', 'Gallery'],
-  ])
+  for (const image of ['a', 'b']) await photos.storeOnlyPhoto('7', { type: 'ppe', image, comment: 'PPE' })
+  expect(await rows('select id, jobid, apiid, image, synced from photos')).toEqual([[1, '8', 5, 'old', null], [2, '7', null, 'b', 'false']])
 })

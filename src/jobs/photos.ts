@@ -42,29 +42,6 @@ export async function AddOrUpdateJobPhoto_MultipleDetails(jobId: string, photos:
   if (photos.length) await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)
 }
 
-/** Photos of the job as a whole, of which it has one of each kind. */
-export const singlePhotos = {
-  signIn: { type: 'SignIn', comment: 'Arrived on Site' },
-  exclusionZone: { type: 'ExclusionZone', comment: 'Exclusion Zone' },
-  ppe: { type: 'ppe', comment: 'PPE' },
-  vehicleBefore: { type: 'VehicleBefore', comment: 'Vehicle Image - Before Work' },
-  registration: { type: 'VehicleReg', comment: 'Vehicle Image - Reg/Fleet Num' },
-  mileage: { type: 'Mileage', comment: 'Mileage' },
-} as const
-
-export type SinglePhoto = keyof typeof singlePhotos
-
-/** In place of the job's own photo of that kind. */
-export const saveSinglePhoto = (
-  jobId: string, kind: SinglePhoto, image: string, more: Partial<Pick<PhotoDetails, 'comment' | 'imageSource'>> = {}, on: Queries = database,
-) =>
-  transaction(async tx => {
-    const { type, comment } = singlePhotos[kind]
-    const held = await one(photosOf(jobId, tx).where('type', '=', type).limit(1),
-      timedFailure('AddOrUpdateJobPhoto', `Failed to get ${type} photo for job id ${jobId}`))
-    return AddOrUpdateJobPhoto(jobId, { photoId: held?.id, image, type, comment, ...more }, tx)
-  }, on)
-
 const photosOf = (jobId: string, on: Queries) => on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
 
 export const GetPhotoDetailsByJobId = (jobId: string, on: Queries = database) =>

@@ -5,7 +5,8 @@ import { device } from '@/device/stores'
 import { LoadJobDetails } from '@/server/jobs'
 import { CacheNewStatusUpdate } from './fitterStatus'
 import { GetIdsOfJobsOnHold } from './lists'
-import { markAccepted, markRejected, markResumed, markStarted } from './steps'
+import { markJobRejected } from './rejection'
+import { markAccepted, markResumed, markStarted } from './steps'
 
 const jobId = '50001'
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
@@ -34,7 +35,7 @@ test('a started job stands on hold until it ends; the reports of the way go with
   await CacheNewStatusUpdate(jobId, 23, '2026-12-23T09:30', 'null', null)
   await CacheNewStatusUpdate(jobId, 25, '2026-12-23T12:30', '', null)
   await rows(`delete from uploadqueue where type = 'status' or itemid = 1`)
-  await markStarted(jobId, true)
+  await markStarted(jobId, [{ questionId: 3, questionType: 1, questionIsParent: true, isYesSelected: true }])
   expect(await held()).toEqual([4, 'true', 1])
   expect(await rows('select statusId from cache_statusupdates')).toEqual([[25]])
   expect(await GetIdsOfJobsOnHold()).toEqual([jobId])
@@ -53,7 +54,7 @@ test.each([
   await rows('delete from uploadqueue')
   await rows('delete from queue_statusupdates')
   await rows('insert into cache_jobstockdepots (depotId, jobId) values (12, ?)', jobId)
-  await markRejected(jobId, rejection, settings)
+  await markJobRejected(jobId, rejection, settings)
   expect(await rows('select id from jobs union all select id from workitems union all select id from cache_jobstockdepots')).toEqual([])
   expect(await queue()).toEqual(told)
   expect((await rows('select comments, rejectionid, transactionCount from queue_statusupdates'))[0]).toEqual(update)
@@ -62,8 +63,8 @@ test.each([
 test.each([
   ['accepted', () => accept(), 'insert on uploadqueue'],
   ['accepted', () => accept(live), 'insert on workitems'],
-  ['started', () => markStarted(jobId, false), 'insert on uploadqueue'],
-  ['rejected', () => markRejected(jobId, { comments: '', reasonId: 1 }, live), 'delete on jobs'],
+  ['started', () => markStarted(jobId, []), 'insert on uploadqueue'],
+  ['rejected', () => markJobRejected(jobId, { comments: '', reasonId: 1 }, live), 'delete on jobs'],
 ])('a job is %s whole or not at all', async (_, step, fault) => {
   if (!fault.includes('workitems')) await rows(`insert into jobs (id, status) values (?, 1)`, jobId)
   const before = [await held(), await queue()]

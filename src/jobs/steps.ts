@@ -2,12 +2,10 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import type { ServerJobRecord } from '@/server/jobs'
-import { DeleteJobStockDepotsByJobId } from '@/stock/requests'
-import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
-import { AddQueueItem } from '@/upload/queue'
+import { InsertLiveStockTransaction } from '@/stock/transactions'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
-import { DeleteJob_ForJobId } from './deletion'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
+import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
 import { storeJob } from './saveLocally'
 import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
 
@@ -24,34 +22,13 @@ export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on
   }, on)
 
 /** The reports of the way to the job are over. Answers to the risk assessment go to the server before the start. */
-export const markStarted = (jobId: string, hasRiskAnswers: boolean, on: Queries = database) =>
+export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = database) =>
   transaction(async tx => {
     await DeleteQueuedFitterStatusUpdate(jobId, tx)
-    if (hasRiskAnswers) await AddQueueItem({ type: 'riskAssessmentAnswers', jobId, itemId: 0 }, tx)
+    await QueueRiskAnswers(jobId, answers, tx)
     await UpdateJobStartedDate_ForJobId(jobId, Date.now(), tx)
     await AddQueuedStatusUpdate(jobId, JobStatus.Started, {}, tx)
   }, on)
 
 /** Its status stays until the next exit. */
 export const markResumed = (jobId: string, on: Queries = database) => AddQueuedStatusUpdate(jobId, JobStatus.Resumed, {}, on)
-
-export interface Rejection {
-  /** Empty where the reason takes no comment. */
-  comments: string
-  reasonId: number
-}
-
-/**
- * The job leaves the device with all that it has here. The rejection goes to the server in its turn; null where the server has
- * been told.
- */
-export const markRejected = (jobId: string, rejection: Rejection | null, settings: CompanySettings, on: Queries = database) =>
-  transaction(async tx => {
-    const isLive = usesLiveStock(settings)
-    if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, undefined, tx)
-    if (rejection) {
-      await AddQueuedStatusUpdate(jobId, JobStatus.Rejected, { ...rejection, transactionCount: isLive ? storedTransactionCount() : null }, tx)
-    }
-    await DeleteJob_ForJobId(jobId, tx)
-    await DeleteJobStockDepotsByJobId(jobId, tx)
-  }, on)
