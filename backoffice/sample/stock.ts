@@ -84,3 +84,13 @@ export const addOnItems = workItemTypes
 
 /** Where casings go that the warehouse takes in. */
 export const casingDestinationIds = [2, 3]
+
+export const depots = [{ Id: 12, BranchName: 'Northgate' }, { Id: 14, BranchName: 'Quay Street' }]
+
+/** Tyres that wait at a depot for jobs to do. */
+export const requests = [50_001, 50_007, 50_008, 50_019].map((VantroID, place) => {
+  const { StockId, StockCode, StockLongDescription } = tyre(VantroID)
+  return {
+    RequestId: 9001 + place, VantroID, DepotId: depots[place % 2]!.Id, Origin: `R${place + 1}`, StockId, StockCode, StockLongDescription, Quantity: 1,
+  }
+})

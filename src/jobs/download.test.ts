@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { JobType } from '@/database/kinds'
@@ -26,17 +26,12 @@ test.each([
   [breakdown, details, 500, 'notDownloaded'],
   [breakdown, fleet, 503, 'notDownloaded'],
   [breakdown, vehicle, 500, 'noVehicle'],
+  [breakdown, vehicle, 200, 'noVehicle'],
   [supply, fleet, 500, null],
 ])('job %s, where %s answers %i: %s', async (jobId, path, status, hindrance) => {
-  await control('answers', { path, status })
+  await control('answers', { path, status, body: null })
   const outcome = await holdJob(jobId, jobId === supply ? JobType.SupplyOnly : JobType.Breakdown)
   if (hindrance) expect(outcome).toBe(hindrance)
   expect(await rows('select id from jobs')).toEqual(hindrance ? [] : [[jobId]])
   expect(prompts).toEqual([])
-})
-
-test('a vehicle that the server does not know is told once', async () => {
-  await answers(vehicle, null)
-  await expect(holdJob(breakdown, JobType.Breakdown)).rejects.toMatchObject({ shown: true })
-  expect(prompts).toHaveLength(1)
 })

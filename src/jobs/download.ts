@@ -1,3 +1,4 @@
+import { StatementFailed } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { Reported } from '@/database/log'
 import { CheckIfFleetExists } from '@/reference/fleets'
@@ -27,9 +28,6 @@ export async function downloadJob(jobId: string): Promise<ServerJobRecord | Hind
   }
 }
 
-/** A call that failed, or that failed for another one; the fitter has heard nothing yet. */
-const isUnanswered = (error: unknown) => error instanceof CallFailed || (error instanceof Reported && error.cause instanceof CallFailed)
-
 /** Fetches the job's fleet where the device does not hold it, and its vehicle in any case. Supplies are for no vehicle. */
 export async function downloadFleetAndVehicle(
   { fleetId, vehicleId, jobTypeId }: Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'>,
@@ -39,11 +37,12 @@ export async function downloadFleetAndVehicle(
     await CheckIfFleetExists(fleetId)
     if (jobTypeId === JobType.SupplyOnly) return null
     missing = 'noVehicle'
-    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
+    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId, false)
     return null
   } catch (error) {
-    if (isUnanswered(error)) return error instanceof CallFailed ? missing : 'notDownloaded'
-    throw error
+    if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error
+    // The vehicle can be there, and its own fleet not.
+    return error.cause instanceof CallFailed ? 'notDownloaded' : missing
   }
 }
 

@@ -162,7 +162,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
 /** An older copy will do where the server can't be reached. */
 async function holdVehicle(vehicleId: number) {
   try {
-    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
+    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId, false)
   } catch (error) {
     if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error
     if (await GetVehicleDetailsById(vehicleId)) return

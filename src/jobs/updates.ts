@@ -5,7 +5,7 @@ import { JobStatus } from '@/database/kinds'
 import { failure, Reported, timedFailure, told, type Failure } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
-import { flagOf } from '@/database/text'
+import { encodeText, flagOf } from '@/database/text'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
 
@@ -43,6 +43,10 @@ export const SetJobIsLabour = (jobId: string, labour: boolean, on: Queries = dat
 
 export const UpdateJobVehicleType = (jobId: string, vehicleTypeId: number, on: Queries = database) =>
   changeJob(jobId, { vehicleTypeId }, timedFailure('UpdateJobVehicleType', `Failed to update vehicle type id for job ${jobId}`), on)
+
+export const UpdateJobSiteCondition = (jobId: string, siteCondition: string, on: Queries = database) =>
+  changeJob(jobId, { sitecondition: encodeText(siteCondition) },
+    failure('SetSiteConditionForJob', `Unable to set sitecondition for job ${jobId}`, 201), on)
 
 /** Closes a job on the device: completed, with the movement that tells the warehouse of it, or paused. */
 export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, settings: CompanySettings, on: Queries = database) {

@@ -74,6 +74,13 @@ export const UpdateCache_CasingDestinations = describedWriter({
   row: (destination: CasingDestination, description) => [id(destination.CasingDestinationId), description],
 })
 
+/** All of them by their ids. */
+export async function GetWorkItemTypes(on: Queries = database) {
+  const types = await allDecoded(on.selectFrom('cache_workitemtypes').selectAll(),
+    failure('GetWorkItemTypes', 'Failed to read work item types', 203))
+  return new Map(types.map(type => [type.id!, type]))
+}
+
 export async function GetWorkItemTypeDescription_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<string> {
   const row = await oneDecoded(on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
     failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description', 203))

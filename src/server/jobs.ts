@@ -39,7 +39,7 @@ export function serverTime(date: string | null | undefined): number | null {
 
 /** A whole job. Dates are ISO texts. */
 export interface ServerJobRecord extends JobListRecord {
-  companyJobId: number | null; fleetId: number; vehicleId: number; vehicleVRM: string | null
+  companyJobId: number | null; fleetId: number; fleetName: string | null; vehicleId: number; vehicleVRM: string | null
   recordedDistanceCovered: number | null; mileageNotAvailable: boolean; location: string | null
   driverName: string | null; driverTelephone: string | null
   scheduledDate: string | null; lastModifiedDate: string | null; startedDate: string | Date | null; TabletInitiatedJob: boolean
@@ -62,6 +62,9 @@ export interface ServerWorkItemRecord {
   /** 0 for the first item of a wheel. */
   ParentWorkItemId: number | null
   IsParent: boolean; WorkItemTypeId: number; JobId: number; WheelPosition: string | null; SwapFromPosition: string | null
+  /** What its ids stand for. */
+  WorkItemType_Display: string | null
+  TyreSize_Display: string | null; TyreBrand_Display: string | null; TyrePattern_Display: string | null
   /** The reason's text. */
   TyreRemovalReason: string | null
   AdditionalTyreRemovalReasons: string | null; OtherTyreRemovalReason: string | null

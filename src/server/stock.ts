@@ -3,7 +3,7 @@ import { logInfo } from '@/database/log'
 import { wholeNumber } from '@/database/text'
 import { endpoint, listOf, numberOf, recordOf, wholeListOf } from './endpoint'
 import type { CallFailed } from './failures'
-import type { Call } from './transport'
+import type { Call, Field } from './transport'
 
 /** One item in a container of the warehouse. */
 export interface WarehouseItem {
@@ -112,6 +112,36 @@ export async function GetWmsCasingDestinations(): Promise<number[]> {
   })
   return casingDestinations()
 }
+
+export interface StockDepot { Id: number; BranchName: string | null }
+
+/** Stock that a job needs, to be picked onto the van. */
+export interface StockRequest {
+  RequestId: number
+  /** The job. */
+  VantroID: number | null
+  /** The container that holds it; without one it can't be picked. */
+  Origin: string | null
+  StockCode: string | null; StockLongDescription: string | null; StockId: number | null; Quantity: number | null
+}
+
+/** Where stock waits that was asked for a job. */
+export const GetJobStockDepots = endpoint<StockDepot[], [jobId: string]>(
+  '/LiveStockAPI/GetInvoiceRequestDepots',
+  ['jobstodo', 'ProcessLiveStockRequests/GetJobStockDepots'],
+  { fields: jobId => ({ jobId }), take: listOf<StockDepot> },
+)
+
+/** The same for a job that is not accepted yet. */
+export const GetInvoiceDepots = endpoint<StockDepot[], [jobId: string]>(
+  '/LiveStockAPI/GetInvoiceDepots', named('GetInvoiceDepot'), { fields: jobId => ({ jobId }), take: listOf<StockDepot> })
+
+/** All that waits at a depot for the van, whatever the job. */
+export const GetRequests = endpoint<StockRequest[], [wmsVehicleId: Field, depotId: Field]>(
+  '/LiveStockAPI/GetRequestsByVehicle',
+  ['jobstodo', 'GetRequestsToProcess/GetRequestStock'],
+  { fields: (vehicleId, depotId) => ({ depotId, vehicleId }), take: listOf<StockRequest> },
+)
 
 /** What the warehouse says of a refusal, to be shown, or that it gave no answer that can be read. */
 export function stockFailureText({ unanswered, said, request: { kind, status, statusText, responseText } }: CallFailed): string {

@@ -36,12 +36,15 @@ export async function storeVehicle(id: string, record: KorvelVehicleRecord, othe
   return hasOwnAxles
 }
 
-/** Fetches the vehicle with its axles and stores it under the id that was asked for, and its fleet where that is missing. */
-export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number) {
+/**
+ * Fetches the vehicle with its axles and stores it under the id that was asked for, and its fleet where that is missing. Of one that
+ * the server does not know the fitter is told, unless the caller does that.
+ */
+export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number, isTold = true) {
   const record = await pullVehicle(vehicleId)
   if (!record?.vehicleId) {
-    void alert('No fleet data for vehicle id')
-    throw new Reported(`The server has no vehicle ${vehicleId}`, true)
+    if (isTold) void alert('No fleet data for vehicle id')
+    throw new Reported(`The server has no vehicle ${vehicleId}`, isTold)
   }
   const id = String(vehicleId)
   const failed = failure('DownloadAndStoreVehicleDetails_ForVehicleId', `Failed to store vehicle ${id}`, 201)

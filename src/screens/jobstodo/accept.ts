@@ -1,0 +1,62 @@
+import { JobStatus, JobType } from '@/database/kinds'
+import { downloadFleetAndVehicle, downloadJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { markAccepted } from '@/jobs/steps'
+import { IsFleetOnStop } from '@/reference/fleets'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { CallFailed } from '@/server/failures'
+import { CheckJobAllocation, type ServerJobRecord } from '@/server/jobs'
+import { PushStatusUpdate } from '@/server/statusUpdates'
+
+/** Whether the job is still the fitter's. A check that fails is no yes. */
+export async function isStillAllocated(jobId: string): Promise<boolean> {
+  try {
+    return (await CheckJobAllocation(jobId)) === true
+  } catch (error) {
+    if (error instanceof CallFailed) return false
+    throw error
+  }
+}
+
+export type Acceptance =
+  | 'accepted'
+  /** No longer allocated: its row goes. */
+  | 'gone'
+  | Hindrance
+  /** The fitter wants no work for a fleet that is on stop; there is nothing to tell. */
+  | 'declined'
+  /** The server has yet to hear what the queue holds. */
+  | 'waitsForQueue'
+  | 'notAccepted'
+  /** It is being accepted already; there is nothing to tell. */
+  | 'underWay'
+
+/** With live stock the server has to agree before the job is stored. */
+async function refusalOfServer({ jobId, jobTypeId }: ServerJobRecord): Promise<Acceptance | null> {
+  try {
+    await PushStatusUpdate({ jobId, statusId: JobStatus.Accepted, comments: '', depotId: 0, createdDate: Date.now() })
+    return null
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    return error.status === 409 && jobTypeId === JobType.SupplyOnly ? 'waitsForQueue' : 'notAccepted'
+  }
+}
+
+const underWay = new Set<string>()
+
+/** Asks before it takes a job of a fleet that is on stop. */
+export async function AcceptJob(jobId: string, settings: CompanySettings, isFleetWanted: () => Promise<boolean>): Promise<Acceptance> {
+  if (underWay.has(jobId)) return 'underWay'
+  underWay.add(jobId)
+  try {
+    if (!(await isStillAllocated(jobId))) return 'gone'
+    const job = await downloadJob(jobId)
+    if (isHindrance(job)) return job
+    if ((await IsFleetOnStop(job.fleetId)) && !(await isFleetWanted())) return 'declined'
+    const hindrance = (await downloadFleetAndVehicle(job)) ?? (usesLiveStock(settings) ? await refusalOfServer(job) : null)
+    if (hindrance) return hindrance
+    await markAccepted(job, settings)
+    return 'accepted'
+  } finally {
+    underWay.delete(jobId)
+  }
+}

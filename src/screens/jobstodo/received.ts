@@ -1,0 +1,18 @@
+import { database } from '@/database/connection'
+import { failure } from '@/database/log'
+import { run } from '@/database/query'
+import { CheckConnectionToServer } from '@/server/connection'
+import { inPassing } from '@/server/failures'
+import { BatchStatusUpdate_RecievedByTablet } from '@/server/statusUpdates'
+
+/** Tells the server which jobs have reached the device; where the connection has gone, the next upload does. */
+export async function ConfirmRecievedJobs(recievedJobs: readonly string[]) {
+  if (!recievedJobs.length) return
+  if ((await CheckConnectionToServer()).quality !== 'none') {
+    await inPassing(BatchStatusUpdate_RecievedByTablet(recievedJobs))
+    return
+  }
+  const recieveddate = Date.now()
+  await run(database.insertInto('pending_recievedbytablet').orIgnore().values(recievedJobs.map(id => ({ jobid: Number(id), recieveddate }))),
+    { ...failure('ConfirmRecievedJobs', 'Failed to save list of recieved job Ids', 201, 'jobstodo'), alert: 'Failed to store recieved recieved jobs' })
+}

@@ -1,0 +1,50 @@
+import { localDateTimeText } from '@/device/clock'
+import type { ScreenName } from '@/device/page'
+import { JobType } from '@/database/kinds'
+import { logInfo } from '@/database/log'
+import { holdJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { CheckIfJobExists } from '@/jobs/lookups'
+import { openJob } from '@/jobs/openJob'
+import type { RiskAnswers } from '@/jobs/riskAssessment'
+import { markStarted } from '@/jobs/steps'
+import type { ServerJobRecord } from '@/server/jobs'
+import { VehicleDiscrepancyCheck_JobsToDo } from '@/vehicles/discrepancy'
+import { isStillAllocated } from './accept'
+
+export type Start =
+  /** The job is the current one, and is worked on there. */
+  | { opens: ScreenName }
+  /** No longer allocated: the list is filled again. */
+  | 'gone'
+  | Hindrance
+  /** The risk assessment was not passed; the fitter has been told. */
+  | 'notAssessed'
+
+const isSupply = (jobTypeId: number) => jobTypeId === JobType.SupplyOnly
+
+function tell(jobId: string, jobTypeId: number, job: ServerJobRecord | null) {
+  const type = isSupply(jobTypeId) ? '|   Job Type = Supply only|   Details = ' : '|    Job Type = Scheduled Work / Breakdown|    Details = '
+  void logInfo({
+    file: 'jobstodo', location: 'button_start on click', description: `Started job ${jobId}`,
+    details: `Time stamp = ${localDateTimeText()}${type}${JSON.stringify(job)}`,
+  })
+}
+
+/** What the device holds starts without a connection. `assessRisks` gives null where work must not start. */
+export async function startJob(
+  jobId: string, jobTypeId: number, assessRisks: (jobTypeId: number, jobId: string) => Promise<RiskAnswers | null>,
+): Promise<Start> {
+  if (!(await isStillAllocated(jobId))) return 'gone'
+  let job: ServerJobRecord | null = null
+  if (!(await CheckIfJobExists(jobId))) {
+    const held = await holdJob(jobId, jobTypeId)
+    if (isHindrance(held)) return held
+    if (!isSupply(jobTypeId)) await VehicleDiscrepancyCheck_JobsToDo(held)
+    job = held
+  }
+  const answers = await assessRisks(jobTypeId, jobId)
+  if (!answers) return 'notAssessed'
+  await markStarted(jobId, answers)
+  tell(jobId, jobTypeId, job)
+  return { opens: openJob(jobId, jobTypeId) }
+}

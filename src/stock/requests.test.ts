@@ -1,0 +1,55 @@
+import { beforeEach, expect, test } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { device } from '@/device/stores'
+import { GetStockLocations, ProcessLiveStockRequests } from './requests'
+
+const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
+const depots = '/LiveStockAPI/GetInvoiceRequestDepots'
+const requests = '/LiveStockAPI/GetRequestsByVehicle'
+const depot = (Id: number, BranchName = `Depot ${Id}`) => ({ Id, BranchName })
+const request = (RequestId: number, VantroID: number, Origin: string | null = 'R1') =>
+  ({ RequestId, VantroID, Origin, StockCode: 'T1', StockLongDescription: null, StockId: 5, Quantity: 2 })
+
+beforeEach(() => {
+  useBackOffice()
+  device.set('currentWmsVehicleId', '301')
+})
+
+const calls = async () => (await asked()).map(({ path, query }) => [path.split('/').at(-1), query.jobId ?? query.depotId].join(' '))
+
+test('each job and each depot is asked once; a request belongs to the job that it names', async () => {
+  await rows(`insert into cache_requeststock (requestId, jobId, hasStockBeenPicked) values (1, '7', 'true')`)
+  await answers(depots, [depot(12), depot(14)], [depot(12)])
+  await answers(requests, [request(1, 7), request(2, 9), request(3, 7, '')], [])
+  await ProcessLiveStockRequests(['7', '8'], live)
+  expect(await calls()).toEqual(['GetInvoiceRequestDepots 7', 'GetInvoiceRequestDepots 8', 'GetRequestsByVehicle 12', 'GetRequestsByVehicle 14'])
+  await ProcessLiveStockRequests(['7', '8'], live)
+  expect(await rows('select requestId, jobId, depotName, stockLongDescription, hasStockBeenPicked from cache_requeststock')).toEqual([
+    [1, '7', 'Depot 12', 'null', 'false'], [2, '9', 'Depot 12', 'null', 'false'],
+  ])
+  expect(await rows('select jobId, depotId from cache_jobstockdepots')).toEqual([['7', 12], ['7', 14], ['8', 12]])
+})
+
+test('what can not be asked about keeps what is known of it', async () => {
+  await rows(`insert into cache_jobstockdepots (jobId, depotId, depotName) values ('7', 12, 'Depot 12'), ('7', 12, 'Depot 12')`)
+  await control('answers', { path: requests, status: 500, times: 1 })
+  await control('answers', { path: depots, status: 500, times: 1 })
+  await answers(requests, [request(1, 8)])
+  await control('answers', { path: depots, body: [depot(14)], times: 1 })
+  await control('answers', { path: depots, status: 500, times: 1 })
+  await control('answers', { path: requests, status: 500, times: 1 })
+  await ProcessLiveStockRequests(['7', '8'], live)
+  expect(await rows('select requestId, depotId from cache_requeststock')).toEqual([[1, 14]])
+  expect(await GetStockLocations('7', true)).toEqual([{ depotId: '12', depotName: 'Depot 12' }])
+})
+
+test('without live stock nobody is asked; before the acceptance the server is, and nothing is kept', async () => {
+  await ProcessLiveStockRequests(['7'], { CompanyHasLiveStock: true })
+  expect(await asked()).toEqual([])
+  await answers('/LiveStockAPI/GetInvoiceDepots', [depot(3)])
+  expect(await GetStockLocations('7', false)).toEqual([{ depotId: '3', depotName: 'Depot 3' }])
+  await control('answers', { path: '/LiveStockAPI/GetInvoiceDepots', status: 0 })
+  expect(await GetStockLocations('7', false)).toEqual([])
+  expect(await rows('select id from cache_jobstockdepots')).toEqual([])
+})
