@@ -14,12 +14,12 @@ export const countsAsAccepted = (statusId: number | null) => accepted.includes(s
 
 export const isToDo = sql<SqlBool>`(status in (${sql.join(accepted)}) and begun is not 'true')`
 
-/**
- * Paused, or begun and left by no exit, as when the page ends in the middle of the work: the fitter gets back to it here. A job
- * that was made on the device has no status until its first exit.
- */
-export const isOnHold = sql<SqlBool>`(jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}) and (
-  status is null or status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or begun is 'true' and status not in (${sql.join(ended)})))`
+/** Begun, and left by no exit, as when the page ends in the middle of the work. A job made on the device has no status until its first exit. */
+export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and status not in (${sql.join(ended)}))`
+
+/** Where the fitter gets back to the work. */
+export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isCutShort})
+  and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`
 
 export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>
   (await all(on.selectFrom('jobs').select('id').where(isOnHold),

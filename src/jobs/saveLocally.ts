@@ -9,7 +9,7 @@ import { wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
-import { LoadJobPhotos_ForJobId, serverTime, type ServerJobRecord, type ServerPhotoRecord, type ServerWorkItemRecord } from '@/server/jobs'
+import { dated, LoadJobPhotos_ForJobId, serverTime, type ServerJobRecord, type ServerPhotoRecord, type ServerWorkItemRecord } from '@/server/jobs'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { CheckIfJobExists } from './lookups'
@@ -53,7 +53,7 @@ const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
   driversignatureimage: job.signatureImage_Driver ?? '',
   drivernotavailable: flagOf(job.signature_DriverNotAvailable),
   authbyrole: wordsOr(job.signature_CustomerRole, ''),
-  signaturestimestamp: timeOf(job.signature_Timestamp) || null,
+  signaturestimestamp: dated(serverTime(job.signature_Timestamp)),
   goodscertified: flagOf(job.certifiedGoods),
   additionaldetails: wordsOr(job.additionalDetails, ''),
   locationid: job.InspectionLocationId === -1 ? 'NULL' : String(job.InspectionLocationId ?? 'NULL'),

@@ -28,14 +28,15 @@ export interface OnHoldJobRecord extends JobListRecord {
   companyJobId?: number | null; fleetName: string | null; vehicleVRM: string | null; lastModifiedDate: string | null
 }
 
-const noDate = '0001-01-01T00:00:00'
-
 /** In milliseconds; null without a date, NaN for what is none. The server's dates are in UTC, also where they name no zone. */
 export function serverTime(date: string | null | undefined): number | null {
-  if (!date || date === noDate) return null
+  if (!date) return null
   const hasZone = /(z|[+-]\d\d:?\d\d)$/i.test(date)
   return new Date(date.includes('T') && !hasZone ? `${date}Z` : date).getTime()
 }
+
+/** The server has a first day of all days for what has no date. */
+export const dated = (time: number | null) => (time !== null && time > 0 ? time : null)
 
 /** A whole job. Dates are ISO texts. */
 export interface ServerJobRecord extends JobListRecord {

@@ -38,6 +38,19 @@ test('without the server the device counts what it holds itself', async () => {
   expect(counters).toMatchObject({ onHold: 2, fleetAudits: 1, onHoldOffline: true, toDo: 1, toDoOffline: true })
 })
 
+test('a job whose work was cut short is on hold, not to do', async () => {
+  await rows(`update jobs set begun = 'true' where id = '20'`)
+  await answers(toDo, [20, 40])
+  const counted = async () => {
+    await UpdateJobsOnHoldCounter(counters)
+    await UpdateJobsToDoCounter(counters, false)
+    return [counters.onHold, counters.toDo]
+  }
+  expect(await counted()).toEqual([3, 1])
+  await offline()
+  expect(await counted()).toEqual([3, 0])
+})
+
 test('a list that does not come leaves its badge; without their count, the audits show none', async () => {
   Object.assign(counters, { onHold: 5, fleetAudits: 6, toDo: 7, onHoldOffline: true })
   await fails(onHold)

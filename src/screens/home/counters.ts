@@ -5,8 +5,9 @@ import {
   GetCountOfLocalAcceptedJobs, GetCountOfLocalCompletedJobs, GetCountOfLocalCompletedUnprocessedJobs, GetCountOfLocalFleetAuditsOnHold,
   GetCountOfLocalJobsOnHold,
 } from '@/jobs/counts'
+import { GetIdsOfJobsOnHold } from '@/jobs/lists'
 import {
-  GetListOfCancelledAndRejectedJobs, GetListOfJobIds_ForListOfStatusIds, GetListOfJobIds_ForStatusId, GetListOfUnsyncedCompletedJobs,
+  GetListOfCancelledAndRejectedJobs, GetListOfJobIds_ForListOfStatusIds, GetListOfUnsyncedCompletedJobs,
 } from '@/jobs/lookups'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
 import { CheckConnectionToServer } from '@/server/connection'
@@ -33,7 +34,7 @@ const isOffline = async () => (await CheckConnectionToServer()).quality !== 'ok'
 
 /** Those that the server holds as paused, and those that only the device does yet; without what it has ended since. */
 async function jobsOnHold(): Promise<number> {
-  const ids = new Set([...(await GetNumberOfJobsOnHold()), ...(await GetListOfJobIds_ForStatusId(JobStatus.Paused))])
+  const ids = new Set([...(await GetNumberOfJobsOnHold()), ...(await GetIdsOfJobsOnHold())])
   for (const ended of [...(await GetListOfUnsyncedCompletedJobs()), ...(await GetListOfCancelledAndRejectedJobs())]) ids.delete(ended)
   return ids.size
 }
@@ -61,7 +62,7 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
   }
   const before = counters.toDo
   const available = await GetListOfAvailableJobIds(false)
-  const begunHere = await GetListOfJobIds_ForListOfStatusIds(begun)
+  const begunHere = [...(await GetListOfJobIds_ForListOfStatusIds(begun)), ...(await GetIdsOfJobsOnHold())]
   counters.toDo = available.filter(id => !begunHere.includes(id)).length
   if (audioAlert && before && counters.toDo > before) await beep()
 }

@@ -9,7 +9,7 @@ import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import { CheckConnectionToServer } from '@/server/connection'
 import { inPassing } from '@/server/failures'
-import { LoadJobsOnHold, serverTime } from '@/server/jobs'
+import { dated, LoadJobsOnHold, serverTime } from '@/server/jobs'
 
 export interface OnHoldJob {
   jobId: string
@@ -27,7 +27,10 @@ export interface OnHoldJob {
 
 type Entry = Omit<OnHoldJob, 'type' | 'isIndividualInspection'>
 
-const timeText = (time: number | null) => String(GenerateDisplayDate(time)).replace('-1', '')
+function timeText(time: number | null) {
+  const text = GenerateDisplayDate(dated(time))
+  return text === -1 ? '' : text
+}
 
 /** Paused on the device, or begun there and cut short. */
 async function LoadCachedJobs(): Promise<Entry[]> {

@@ -69,7 +69,7 @@ test('a row is ready to be shown, online and offline with the same time', async 
       companyJobId: 77, location: "Dock 4\r\nO'Hara's", driverName: 'Lee', driverTelephone: '01632 960777', additionalDetails: 'Call',
       scheduledDate: '2026-12-23T08:30:00', vehicleAvailableStart: '2026-12-23T07:00:00', vehicleAvailableEnd: '2026-12-23T18:30:00',
     }),
-    job(2, 1, { jobTypeId: 44, vehicleAvailableStart: '2026-12-23T07:00:00', vehicleAvailableEnd: '2026-12-23T07:00:00' }),
+    job(2, 1, { jobTypeId: 44, scheduledDate: '0001-01-01T00:00:00', vehicleAvailableStart: '2026-12-23T07:00:00', vehicleAvailableEnd: '2026-12-23T07:00:00' }),
   ])
   await rows(`insert into cache_statusupdates (jobId, statusId) values ('1', 25), ('2', 24)`)
   const [first, second] = (await PopulateToDoList()).jobs

@@ -6,13 +6,13 @@ import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { isSet } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
-import { countsAsAccepted, isToDo } from '@/jobs/lists'
+import { countsAsAccepted, isCutShort, isToDo } from '@/jobs/lists'
 import { GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { CheckConnectionToServer } from '@/server/connection'
 import { inPassing } from '@/server/failures'
-import { LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
+import { dated, LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
 
 export interface ToDoJob {
   jobId: string
@@ -69,7 +69,7 @@ async function rowsOf(listed: readonly Listed[], acceptedJobs: readonly string[]
   const types = await GetJobTypeDisplayName_All()
   const estimated = await jobsWithEstimate()
   return listed.map(job => {
-    const date = GenerateDisplayDate(job.scheduled)
+    const date = GenerateDisplayDate(dated(job.scheduled))
     return {
       jobId: job.jobId,
       companyJobId: isSet(job.companyJobId) ? String(job.companyJobId) : job.jobId,
@@ -105,7 +105,7 @@ async function offlineList(): Promise<ToDoList> {
 }
 
 const heldJobs = () =>
-  all(database.selectFrom('jobs').select(['id', 'status', 'jobtypeid', 'begun', isToDo.as('isToDo')]),
+  all(database.selectFrom('jobs').select(['id', 'status', 'jobtypeid', isToDo.as('isToDo'), isCutShort.as('isCutShort')]),
     failure('PopulateToDoList', 'Failed to read the jobs held', 203, 'jobstodo'))
 
 type Held = Awaited<ReturnType<typeof heldJobs>>[number]
@@ -117,13 +117,12 @@ const ordinary = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly] 
 const among = (list: readonly number[], value: number | null) => list.includes(value!)
 
 /** Begun here, or done with: whatever the server says, it waits for the fitter no more, or on another list. */
-const isInHand = ({ status, jobtypeid, begun }: Held) =>
-  (among(left, status) && among(ordinary, jobtypeid)) || (begun === 'true' && countsAsAccepted(status))
+const isInHand = ({ status, jobtypeid, isCutShort }: Held) => isCutShort || (among(left, status) && among(ordinary, jobtypeid))
 
 /** Audits and inspections that the fitter had accepted and that are no longer his. */
 async function CheckForRecalledJobs(held: readonly Held[], acceptedOnServer: readonly string[]) {
   const recalled = held.filter(job =>
-    job.status === JobStatus.Accepted && job.begun !== 'true' && isOfAudit(job) && !acceptedOnServer.includes(job.id!))
+    job.status === JobStatus.Accepted && !job.isCutShort && isOfAudit(job) && !acceptedOnServer.includes(job.id!))
   if (!recalled.length) return
   await transaction(async tx => {
     for (const { id } of recalled) await DeleteJob_ForJobId(id!, tx)

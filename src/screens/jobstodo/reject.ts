@@ -1,3 +1,4 @@
+import { isOver } from '@/components/actions'
 import { transaction } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { told } from '@/database/log'
@@ -11,7 +12,6 @@ import { isJobAllocated } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
 import { RejectLiveStock } from '@/stock/jobStock'
 import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
-import { inTurn } from './inTurn'
 
 export type Outcome =
   /** The job has left the device, and its row the list. It was no longer the fitter's, or the server knows or will. */
@@ -70,13 +70,18 @@ export async function RejectJob(jobId: string, rejection: Rejection, settings: C
 
 const bulkRejection: Rejection = { comments: 'Bulk job rejection from fitter', reasonId: 6 }
 
-/** Nobody asks why. Where the connection goes, the rest of the jobs stay as they are. */
+/** Nobody asks why. What fails for one job does not stop the next; where the connection goes, the rest stay as they are. */
 export async function RejectJobs(jobIds: readonly string[], settings: CompanySettings, isGone: (jobId: string) => void): Promise<Outcome> {
-  let outcome: Outcome = 'rejected'
-  await inTurn(jobIds, async jobId => {
-    if (outcome === 'noConnection') return
-    outcome = await RejectJob(jobId, bulkRejection, settings, true)
-    if (outcome === 'rejected') isGone(jobId)
-  })
-  return outcome
+  const failures: unknown[] = []
+  for (const jobId of jobIds) {
+    try {
+      if ((await RejectJob(jobId, bulkRejection, settings, true)) === 'noConnection') return 'noConnection'
+      isGone(jobId)
+    } catch (error) {
+      if (isOver(error)) throw error
+      failures.push(error)
+    }
+  }
+  if (failures.length) throw failures[0]
+  return 'rejected'
 }
