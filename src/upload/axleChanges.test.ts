@@ -77,6 +77,15 @@ test('a refusal holds whatever names the vehicle, and the log knows', async () =
   expect(await calls()).toHaveLength(1)
 })
 
+test('a change that was held does not follow a later one', async () => {
+  await AddAxleConfigChangeToUploadQueue('10001', 0, axles.slice(0, 2))
+  await control('answers', { path: sendAxles, status: 500, times: 1 })
+  await pass()
+  await AddAxleConfigChangeToUploadQueue('10001', 0, axles)
+  await pass()
+  expect(await rows('select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles')).toEqual([])
+})
+
 test('axles wait until the server has made their vehicle', async () => {
   await AddAxleConfigChangeToUploadQueue('T4', 0, axles)
   await pass()

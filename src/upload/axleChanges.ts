@@ -8,7 +8,7 @@ import { CallFailed, inPassing } from '@/server/failures'
 import { UpdateListOfAxleDetails } from '@/server/vehicles'
 import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
 import { UpdateVehicleOsvAxleConfig } from '@/vehicles/changes'
-import { hold, isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { hold, isRefusal, isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
@@ -79,14 +79,17 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
   try {
     await PushAxleConfigUpdate(change)
   } catch (error) {
-    if (!(error instanceof CallFailed)) throw error
+    if (!(error instanceof CallFailed) || isUnheard(error)) throw error
     return isRefusal(error) && ![403, 404].includes(error.status) ? holdVehicle(vehicleId) : keep
   }
   await inPassing(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
   return remove(async tx => {
-    await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', '=', itemid),
+    const failed = failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file)
+    // Earlier changes that wait all the same go too: sent now, they would take the new axles back.
+    const upToThis = (await all(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', vehicleId).where('id', '<=', itemid).returning('id'), failed))
+      .map(({ id }) => id)
+    await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', upToThis), failed)
+    await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', upToThis),
       failure('DeleteAxlesFromUploadQueue', 'Failed to delete axles from upload queue', 204, file))
-    await run(tx.deleteFrom('queue_axleconfigs').where('id', '=', itemid),
-      failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file))
   })
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { CallFailed } from '@/server/failures'
 import { itemTypes } from './itemTypes'
 import { hold, keep, keepAndEndPass, remove, type Outcome, type QueuedItem } from './outcome'
 import { ProcessUploadQueue } from './pass'
@@ -117,4 +118,18 @@ test('a fault in one item leaves the others their turn; only an outcome or the l
   offered.length = 0
   await pass()
   expect(offered).toEqual([])
+})
+
+test('what a job has behind an item that found no answer waits with it; a fault and other jobs hold nothing up', async () => {
+  for (const job of ['1', '2', '3']) await queue('status', job)
+  for (const job of ['1', '2', '3']) await queue('pause', job)
+  const unanswered = (status: number) => new CallFailed({ kind: 'error', status, statusText: '', responseText: '' })
+  outcomes['1'] = unanswered(503)
+  outcomes['2'] = unanswered(400)
+  await pass()
+  expect(offered.map(offer => offer.slice(0, -4))).toEqual(['status 1', 'status 2', 'status 3', 'pause 2', 'pause 3'])
+  delete outcomes['1']
+  offered.length = 0
+  await pass()
+  expect(offered.slice(0, 1)).toEqual(['status 1 1/4'])
 })

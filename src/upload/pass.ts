@@ -7,10 +7,10 @@ import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { CheckIfJobExists, GetJobByBatchNumber } from '@/jobs/lookups'
 import { SetJobStatusToPaused_ForJobId } from '@/jobs/updates'
 import { CheckConnectionToServer } from '@/server/connection'
-import { SignedOut } from '@/server/failures'
+import { CallFailed, SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { itemTypes } from './itemTypes'
-import { keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { uploading } from './progress'
 import { RemoveQueueItem, type QueueItemType } from './queue'
 
@@ -70,6 +70,8 @@ async function settle({ removed, follows }: Outcome, item: Item) {
   }))
 }
 
+const ownerOf = ({ jobid, vehicleid }: Item) => jobid || vehicleid
+
 /**
  * Offers what is not held to the server, the oldest first and one at a time. `goesOn` is asked before each: the item in hand
  * is always finished.
@@ -77,10 +79,12 @@ async function settle({ removed, follows }: Outcome, item: Item) {
 export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
   let waiting = (await readItems(null)).map(({ id }) => id)
   let held: number[] | null = null
+  /** The jobs and vehicles whose items wait for the next run. */
+  const unheard = new Set<string | null>()
   for (let handled = 0; waiting.length && (await goesOn()); handled++) {
     if ((await CheckConnectionToServer()).quality !== 'ok') return
     // Ids, holds and the items themselves may have changed with those before.
-    const [item, ...rest] = await readItems(waiting, held ?? [])
+    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(item => !unheard.has(ownerOf(item)))
     if (!item) return
     Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
     waiting = rest.map(({ id }) => id)
@@ -91,14 +95,16 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
     try {
       const outcome = await offer(item)
       await settle(outcome, item)
-      uploading.done++
       if (outcome.endsPass) return
     } catch (error) {
       if (error instanceof SignedOut) throw error
+      if (error instanceof CallFailed && isUnheard(error)) unheard.add(ownerOf(item))
       // It stays, and the others have their turn.
       const { failed } = itemTypes[item.type]
       const description = typeof failed === 'string' ? failed : failed(item)
       reported(error, { file, location: 'ProcessQueueItem', description, code: 100, details: timedFault })
+    } finally {
+      uploading.done++
     }
   }
 }

@@ -107,6 +107,18 @@ test('a pause that is refused leaves alone what the fitter did with the job sinc
   expect(prompts).toEqual([])
 })
 
+test('a pause that has waited longer than the next one does not take the server back', async () => {
+  await pull()
+  await work(false)
+  await rows(`update jobs set mileage = 4711`)
+  await work(false)
+  await control('answers', { path: push, status: 403, times: 1 })
+  await pass()
+  expect(await left()).toEqual(done(9))
+  await pass()
+  expect(await sent()).toMatchObject([{}, { body: { distanceCovered: '4711' } }])
+})
+
 test.each([[1013, 'Job 1013! (VantroID: 50013)'], [null, 'Job! (VantroID: 50013)']])('a job that is given up is on hold, and the fitter knows: %s', async (companyJobId, named) => {
   await pull()
   await rows('update jobs set companyjobid = ?', companyJobId)

@@ -2,7 +2,7 @@ import { alert } from '@/device/prompts'
 import { whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
-import { one } from '@/database/query'
+import { all, one } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import {
@@ -14,7 +14,7 @@ import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { isUnsentVehicle } from './newVehicles'
-import { keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails, type QueuedJobRecord } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
@@ -69,6 +69,13 @@ function workItemIds(answer: unknown): WorkItemIds[] {
   }
 }
 
+/** Copies that the fitter made earlier, and that wait all the same, say nothing new: sent now, they would take the server's job back. */
+async function dropEarlierCopies({ item, jobId }: Push, tx: Queries) {
+  const earlier = tx.deleteFrom('uploadqueue').where('jobid', '=', jobId).where('type', '=', 'pause').where('id', '<', item.id).returning('itemid')
+  const failed = failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
+  for (const { itemid } of await all(earlier, failed)) await DeleteJobDetailsFromUploadQueue(itemid!, jobId, tx)
+}
+
 function PostPushJobProcessing(push: Push, answer: unknown): Outcome {
   const { job, jobId, photos, isComplete, item } = push
   tell('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
@@ -76,6 +83,7 @@ function PostPushJobProcessing(push: Push, answer: unknown): Outcome {
     await UpdateLocalJobDetails_PostSend(jobId, isComplete ? JobStatus.Sent : JobStatus.Paused, job.lastModifiedDate, tx)
     await UpdatePhotoSyncedStatus_ForLIstOfIds(photos.map(({ tabletPhotoId }) => tabletPhotoId!), item.itemid!, tx)
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
+    await dropEarlierCopies(push, tx)
     whenCommitted(() => tell('PushJob', 'Job post processing complete'))
   })
 }
@@ -125,7 +133,7 @@ async function PushJob(push: Push): Promise<Outcome> {
     try {
       return PostPushJobProcessing(push, await CompleteOrPauseJob(parts))
     } catch (error) {
-      if (!(error instanceof CallFailed)) throw error
+      if (!(error instanceof CallFailed) || isUnheard(error)) throw error
       if (error.status === 409) return JobAlreadyCompleteHandler(push)
       if (error.status === 410) return PostPushJobProcessing(push, null)
       if (error.status !== 400 && error.status !== 500) return keep

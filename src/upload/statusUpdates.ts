@@ -7,7 +7,7 @@ import { encodeText } from '@/database/text'
 import { UpdateJobStartedDate_ForJobId } from '@/jobs/updates'
 import { CallFailed } from '@/server/failures'
 import { PushStatusUpdate, type StatusUpdateRecord } from '@/server/statusUpdates'
-import { keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
@@ -44,7 +44,7 @@ async function send(update: StatusUpdateRecord, location: Location): Promise<'ta
     await PushStatusUpdate(update)
     return 'taken'
   } catch (error) {
-    if (!(error instanceof CallFailed)) throw error
+    if (!(error instanceof CallFailed) || isUnheard(error)) throw error
     if (error.status !== 403) return null
     const { jobId, statusId } = update
     tell(location, `Not authorised to make status update to job ${String(jobId)} - remove from upload queue...`, `Status: ${statusId}`)
