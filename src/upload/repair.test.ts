@@ -17,12 +17,12 @@ test('completed jobs without a queue item are queued again as they now stand', a
   expect(await told()).toEqual(['Upload queue record missing for 2 job(s)', 'queue_job record found. Uploadqueue item missing'])
 })
 
-test('a job that can not be queued again keeps its old snapshot; those before it are queued', async () => {
+test('a job that can not be queued again keeps its old snapshot, and holds up no other', async () => {
   await rows(`insert into jobs (id, status) values ('7', 11), ('8', 11)`)
-  await rows(`insert into queue_jobs (id, jobid) values (3, '8')`)
-  await rows(`create trigger refuse before insert on uploadqueue when new.jobid = '8' begin select raise(abort, 'no'); end`)
-  await expect(repair()).rejects.toThrow('Failed to create a new upload queue item')
-  expect(await rows('select id, jobid from queue_jobs')).toEqual([[3, '8'], [4, '7']])
+  await rows(`insert into queue_jobs (id, jobid) values (3, '7')`)
+  await rows(`create trigger refuse before insert on uploadqueue when new.jobid = '7' begin select raise(abort, 'no'); end`)
+  await repair()
+  expect(await rows('select id, jobid from queue_jobs')).toEqual([[3, '7'], [4, '8']])
   expect(await queued()).toHaveLength(1)
 })
 

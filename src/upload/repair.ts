@@ -2,6 +2,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
+import { inPassing } from '@/server/failures'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
 
@@ -44,7 +45,8 @@ async function isMissing(jobId: string, on: Queries): Promise<boolean> {
 async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
   for (const jobId of jobIds) {
     await VehicleDiscrepancyCheck_PauseOrComplete(jobId)
-    await transaction(async tx => {
+    // One that can't be queued holds up no other, and no upload.
+    await inPassing(transaction(async tx => {
       if (!(await isMissing(jobId, tx))) return
       const left = await GetQueueJobByJobId(jobId, tx)
       if (left) {
@@ -52,7 +54,7 @@ async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
         await DeleteJobDetailsFromUploadQueue(left.id!, jobId, tx)
       }
       await AddJobToUploadQueue(jobId, true, tx)
-    })
+    }))
   }
 }
 

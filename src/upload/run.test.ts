@@ -133,3 +133,20 @@ test.each([
   await duringUpload(async () => {})
   expect(handle).toHaveBeenCalledTimes(handled)
 })
+
+test('a screen that is left before its timer has started stops no uploads of the next', async () => {
+  const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
+  await queueStatus()
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 50, times: 1 })
+  screenOpens()
+  const left = vi.fn(() => {
+    throw new Error('Left')
+  })
+  await StartBackgroundUploadTimer(left, 'jobstodo')
+  await vi.waitFor(async () => expect(await calls()).toContain('SignalHeartbeat'), { interval: 1 })
+  const turn = await openScreen()
+  await vi.waitFor(() => expect(left).toHaveBeenCalled())
+  await turn(8)
+  await duringUpload(async () => {})
+  expect(handle).toHaveBeenCalled()
+})

@@ -9,6 +9,8 @@ const UPLOAD_TIMERTICK = 1000
 const NEWUPLOAD_SIGNALTIMER = 8000
 const torqueWrenchLifetime = 12 * 60 * 60 * 1000
 
+type Every = (milliseconds: number, work: () => Promise<unknown>) => void
+
 /** Where uploads may disturb the work, a setting keeps them away. */
 const jobScreens: readonly string[] = [
   'job-main', 'job-photos', 'job-signatures', 'reassignpositions', 'quickinspect', 'wheelposition', 'supplyonly', 'schema',
@@ -19,7 +21,8 @@ export const CheckIfAutoUploadAllowed = async (screen: string): Promise<boolean>
 
 /** Whether runs go on under the open screen; null while that is not known yet. */
 let allowed: boolean | null = false
-let starting = false
+/** The timer of the open screen, where it has one. */
+let current: Every | null = null
 let countdown = NEWUPLOAD_SIGNALTIMER
 let paused = false
 let afterRun = async () => {}
@@ -27,12 +30,12 @@ let afterRun = async () => {}
 /** A run that a former screen has started waits after the item in hand until the new screen has said whether it has a timer. */
 export function screenOpens() {
   allowed = null
-  starting = false
+  current = null
   afterRun = async () => {}
   sendPhotosOnPause(true)
 }
 export function screenIsOpen() {
-  if (!starting) allowed = false
+  if (!current) allowed = false
 }
 
 async function goesOn(): Promise<boolean> {
@@ -62,13 +65,17 @@ async function tick() {
   }).catch(() => {})
 }
 
-type Every = (milliseconds: number, work: () => Promise<unknown>) => void
+/** A screen that has been left meanwhile settles nothing for the next. */
+function allow(every: Every, mayRun: boolean) {
+  if (current === every) allowed = mayRun
+}
 
 async function startTimer(every: Every, screen: string) {
   const mayRun = await CheckIfAutoUploadAllowed(screen)
-  allowed = mayRun
+  allow(every, mayRun)
   if (!mayRun) return
-  sendPhotosOnPause((await GetTabletSetting('sendphotosonpause')) === 'true')
+  const withPhotos = (await GetTabletSetting('sendphotosonpause')) === 'true'
+  if (current === every) sendPhotosOnPause(withPhotos)
   await inPassing(SignalKorvel())
   every(UPLOAD_TIMERTICK, tick)
 }
@@ -78,14 +85,11 @@ async function startTimer(every: Every, screen: string) {
  * rest of the start goes on by itself.
  */
 export async function StartBackgroundUploadTimer(every: Every, screen: string, after = async () => {}) {
-  starting = true
+  current = every
   paused = false
   countdown = NEWUPLOAD_SIGNALTIMER
   afterRun = after
   const wanted = (await GetTabletSetting('backgroundupload').catch(() => null)) === 'true'
-  if (!wanted) {
-    allowed = false
-    return
-  }
-  void startTimer(every, screen).catch(() => (allowed = false))
+  if (!wanted) return allow(every, false)
+  void startTimer(every, screen).catch(() => allow(every, false))
 }
