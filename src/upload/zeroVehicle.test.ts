@@ -14,7 +14,8 @@ beforeEach(async () => {
   useBackOffice()
   await rows(`insert into jobs (id, jobtypeid, vehicleid, vehiclevrm, fleetid, status) values (?, 2, 'T4', 'O%27N 1', 4, 11), ('D_8', 2, 'T4', 'O%27N 1', 4, 9)`, jobId)
   await rows(`insert into queue_jobs (id, jobid, vehicleid, hasVehicleChanged) values (1, ?, 'T4', 'false')`, jobId)
-  await rows(`insert into queue_workitems (jobqueueid, jobid, workitemid, wheelposition) values (1, ?1, 1, 'A1'), (1, ?1, 2, 'A1'), (1, ?1, 3, null), (1, ?1, 4, 'B2')`, jobId)
+  await rows(`insert into queue_workitems (jobqueueid, jobid, workitemid, workitemtypeid, wheelposition)
+    values (1, ?1, 1, 1, 'A1'), (1, ?1, 2, 1, 'A1'), (1, ?1, 3, 1, null), (1, ?1, 4, 1, 'B2')`, jobId)
   await rows(`insert into pending_newvehicles (id, vrm, fleetid, fleetnumber) values ('T4', 'O%27N 1', 4, ''), ('T5', '', 4, 'F7'), ('T6', '', 4, ''), ('T7', 'O%27N 1', 5, '')`)
 })
 
