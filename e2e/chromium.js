@@ -17,7 +17,8 @@ function install() {
   const apt = (/** @type {string[]} */ ...words) =>
     execFileSync('apt-get', ['-qq', ...words], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
   apt('update')
-  apt('install', '-y', 'chromium')
+  // The font of the devices, for the pictures.
+  apt('install', '-y', 'chromium', 'fonts-roboto')
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url) && !chromium()) {
