@@ -49,7 +49,7 @@ export function PreparePhoneNumber(phone: string): string {
 }
 
 /** As the server lists a job, but for the date. */
-type Listed = Omit<AvailableJobRecord, 'jobId' | 'companyJobId' | 'scheduledDate' | 'jobStatusId'> & {
+type Listed = Omit<AvailableJobRecord, 'jobId' | 'companyJobId' | 'vehicleId' | 'scheduledDate' | 'jobStatusId'> & {
   jobId: string
   companyJobId: string | number | null
   /** In milliseconds. */
@@ -91,13 +91,11 @@ async function rowsOf(listed: readonly Listed[], acceptedJobs: readonly string[]
 /** What the device holds: every accepted job, of any type. */
 async function offlineList(): Promise<ToDoList> {
   const jobs = await allDecoded(database.selectFrom('jobs')
-    .select([
-      'id', 'companyjobid', 'jobtypeid', 'vehicleid', 'location', 'drivername', 'drivertelephone', 'additionaldetails', 'scheduleddate',
-    ]).where(isToDo),
+    .select(['id', 'companyjobid', 'jobtypeid', 'location', 'drivername', 'drivertelephone', 'additionaldetails', 'scheduleddate']).where(isToDo),
   { ...failure('PopulateToDoList', 'Failed to read accepted job details', 203, 'jobstodo'), alert: 'Failed to read accepted job details from database' })
   const acceptedJobs = jobs.map(({ id }) => id!)
   const listed = jobs.map(job => ({
-    jobId: job.id!, companyJobId: job.companyjobid, jobTypeId: job.jobtypeid!, vehicleId: null, location: job.location, driverName: job.drivername,
+    jobId: job.id!, companyJobId: job.companyjobid, jobTypeId: job.jobtypeid!, location: job.location, driverName: job.drivername,
     driverTelephone: job.drivertelephone, additionalDetails: job.additionaldetails, scheduled: job.scheduleddate,
     vehicleAvailableStart: null, vehicleAvailableEnd: null,
   }))
