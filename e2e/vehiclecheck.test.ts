@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, picture, useBrowser, withCamera } from './browser'
+import { control, device, isHome, openApp, picture, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -21,7 +21,7 @@ async function photograph(page: Page, question: string | RegExp) {
 const sent = async () => ((await control('requests')) as { path: string; body: { answers: object[] } }[])
   .filter(({ path }) => path === '/TabletAPI/CreateKorvelAnswer').map(({ body }) => body.answers)
 
-test('the day begins with the questions; what is filled in outlives the page', async () => {
+test('the day begins and ends with the questions; what is filled in outlives the page', async () => {
   const page = await openApp(await device())
   await signIn(page)
   await page.waitForSelector('#modal_vehiclecheck_startofday')
@@ -46,10 +46,27 @@ test('the day begins with the questions; what is filled in outlives the page', a
   await row(page, /drove/).getByLabel('Answer Text').fill('Sam')
   await picture(page, 'vehiclecheck-done')
   await page.click('#button_save')
-  await page.waitForSelector('#all.shown')
-  expect(await sent()).toMatchObject([[
+  await isHome(page)
+  await expect.poll(sent).toMatchObject([[
     { Answer_Number: 184302 }, { Answer_Bool: false, Comment: 'Rear nearside %22beacon%22 out, it%27s ordered from the depot' },
     { Answer_Bool: true, Answer_Image: expect.stringMatching(/^\/9j/) as string }, { Answer_Text: '2' }, { Answer_Bool: null, Answer_Text: 'Nothing' },
     { Answer_Text: 'Sam' }, { Answer_Bool: true },
   ]])
+
+  await page.click('#button_logout')
+  await page.click('#button_logout_yes')
+  await page.waitForSelector('#modal_vehiclecheck_endofday')
+  await page.goBack()
+  await row(page, /Mileage/).getByLabel('Answer Text').fill('184377')
+  await row(page, /damaged/).getByRole('button', { name: 'No' }).click()
+  await row(page, /cleaned/).getByRole('button', { name: 'Yes' }).click()
+  await row(page, /lack/).getByLabel('Answer Text').fill('Nothing')
+  await page.click('#button_save')
+  await page.getByText('Please provide an image for the highlighted answer.').waitFor()
+  await page.click('#button_ok')
+  await picture(page, 'vehiclecheck-end')
+  await photograph(page, /cleaned/)
+  await page.click('#button_save')
+  await page.waitForSelector('#all.shown #button_signin')
+  expect((await sent())[1]).toMatchObject([{ Answer_Number: 184377 }, { Answer_Bool: false }, { Answer_Bool: true }, { Answer_Text: 'Nothing' }])
 })
