@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, picture, signIn, sql, useBrowser } from './browser'
+import { device, isHome, openApp, picture, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -15,19 +15,19 @@ async function completeJobs(page: Page) {
     ['948154', 'FA-5102', 2, 102, 'TRL 40117', at(21, 10), at(21, 11), 12, 'true'],
     ['948150', 'FA-5101', 4, 102, null, at(20, 55), at(20, 59), 12, 'false'],
     ['948102', 'SW-88102', 2, 103, 'MX19 GRT', at(19, 20), at(18, 2), 11, 'false'],
-    ...Array.from({ length: 6 }, (_, place) => [String(948000 + place), null, 6, 104 + place, `VN${10 + place} ABC`, at(10 + place, 1), at(10 + place, 2), 12, 'false']),
+    ...[10, 11, 12, 13, 14, 15].map(day => [String(948000 + day), null, 6, 94 + day, `VN${day} ABC`, at(day, 1), at(day, 2), 12, 'false']),
     ['900001', null, 2, 100, 'ON HOLD', at(1, 1), null, 9, 'false'],
   ]
   for (const job of jobs) {
     await sql(page, `insert into jobs (id, companyjobid, jobtypeid, fleetid, vehiclevrm, lastmodifieddate, sentdate, status, isIndividualAudit)
       values (?, ?, ?, ?, ?, ?, ?, ?, ?)`, job)
   }
-  await sql(page, `update jobs set drivername = 'Siân O%27Neill', drivertelephone = '+44 1248 714400', authbyrole = 'Transport manager', mileage = 412886,
-    ordernumber = 'PO-2026-118834', location = 'Unit 4, Quarry Lane' || char(13, 10) || 'Brackley', dayrate = 'true', sitecharge = 'true', batchnumber = ? where id = '948213'`, [temporary])
+  await sql(page, `update jobs set drivername = 'Siân O%27Neill', drivertelephone = '+44 1248 714400', authbyrole = 'Transport manager',
+    mileage = 412886, ordernumber = 'PO-2026-118834', location = 'Unit 4, Quarry Lane' || char(13, 10) || 'Brackley', dayrate = 'true',
+    sitecharge = 'true', batchnumber = ? where id = '948213'`, [temporary])
   await sql(page, `update jobs set drivername = 'Goods in', location = 'Workshop' where id = ?`, [temporary])
-  const types = await sql(page, 'select min(id) as id, classificationid from cache_workitemtypes where id not in (1, 2) group by classificationid') as { id: number; classificationid: number }[]
-  const typeOf = (kind: number) => types.find(({ classificationid }) => classificationid === kind)!.id
-  const tyre = `(select id from cache_tyresizedata limit 1 offset 3), (select id from cache_tyrebranddata limit 1 offset 2), (select id from cache_tyrepatterndata limit 1 offset 1)`
+  const types = await sql(page, `select min(id) as id, classificationid as kind from cache_workitemtypes where id not in (1, 2) group by kind`)
+  const typeOf = (wanted: number) => types.find(({ kind }) => kind === wanted)!.id
   const work = [
     [9001, '948213', 'A1', 1, null, '8K2M 40117', '3826'], [9002, '948213', 'A1', typeOf(2), 9001, null, null],
     [9003, '948213', 'A1', typeOf(3), 9001, null, null], [9004, '948213', 'A1', typeOf(3), 9001, null, null],
@@ -36,14 +36,15 @@ async function completeJobs(page: Page) {
     [9008, temporary, null, 24, null, '', '3925'], [9009, temporary, null, 24, null, 'S-1', null],
   ]
   for (const item of work) {
-    await sql(page, `insert into workitems (id, jobid, wheelposition, workitemtypeid, parentworkitemid, serialnumber, dotCode, quantity, tyresizeid, tyrebrandid, tyrepatternid)
-      values (?, ?, ?, ?, ?, ?, ?, 2, ${tyre})`, item)
+    await sql(page, `insert into workitems
+      (id, jobid, wheelposition, workitemtypeid, parentworkitemid, serialnumber, dotCode, quantity, tyresizeid, tyrebrandid, tyrepatternid)
+      select ?, ?, ?, ?, ?, ?, ?, 2, min(sizeid), min(brandid), min(patternid) from cache_otclinks`, item)
   }
 }
 
 async function openCompletedJobs(page: Page) {
-  await page.evaluate(() => window.brenlow.openPage('completedjobs'))
-  await page.waitForSelector('#all.shown')
+  await page.click('#button_completedjobs')
+  await page.waitForSelector('.list #all.shown')
 }
 
 const press = (page: Page, id: string) => page.click(`#${id}`)
@@ -51,10 +52,14 @@ const press = (page: Page, id: string) => page.click(`#${id}`)
 test('completed jobs are found, and show what was done', async () => {
   const page = await openApp(await device())
   await signIn(page)
+  // What waits is to go on waiting.
+  await sql(page, `update settings set value = 'false' where id = 'backgroundupload'`)
   await openCompletedJobs(page)
   await page.getByText('There are no jobs available...').waitFor()
   await picture(page, 'completedjobs-empty')
 
+  await page.goBack()
+  await isHome(page)
   await completeJobs(page)
   await openCompletedJobs(page)
   const jobs = page.locator('#table_completedjobs > li')
@@ -67,11 +72,12 @@ test('completed jobs are found, and show what was done', async () => {
   await page.getByText('1 to 12 of 12').waitFor()
 
   await press(page, 'button_search')
+  await page.waitForSelector('#input_search:focus')
   await page.keyboard.type('br-2')
   await picture(page, 'completedjobs-find')
   await jobs.getByRole('button').click()
   await page.waitForSelector('#modal_details')
-  await picture(page, 'completedjobs-details', { upright: true })
+  await picture(page, 'completedjobs-details')
   await press(page, 'button_close')
 
   // Back closes the search, then the dialog, then the screen.
@@ -83,5 +89,5 @@ test('completed jobs are found, and show what was done', async () => {
   await page.goBack()
   await page.waitForSelector('#modal_supplyonlydetails', { state: 'detached' })
   await page.goBack()
-  await page.waitForSelector('#text_username')
+  await isHome(page)
 })

@@ -22,7 +22,8 @@ const shown = {
 
 test.each([
   ['sent', {}, {}],
-  ['never sent, with a number of the company', { companyjobid: 'BR-7', status: 11, sentdate: null }, { companyJobId: 'BR-7', sentDate: null, isSent: false }],
+  ['never sent', { status: 11, sentdate: null }, { sentDate: null, isSent: false }],
+  ['with a number of the company', { companyjobid: 'BR-7' }, { companyJobId: 'BR-7' }],
   ['sent while it was paused, but not since', { status: 11 }, { isSent: false }],
   ['without a time of sending', { sentdate: 0 }, { sentDate: null }],
   ['a fleet audit', { jobtypeid: 4 }, { type: 'Fleet Audit', vehicleVRM: 'N/A' }],
@@ -36,11 +37,11 @@ test.each([
 })
 
 test('only completed jobs, the latest first; names that can not be read are unknown, jobs that can not be read are a failure', async () => {
-  for (const [id, status] of [['1', 12], ['2', 11], ['3', 9], ['4', null], ['5', 13]] as const) await complete({ id, status, lastmodifieddate: time + Number(id) })
+  for (const [place, status] of [12, 11, 9, null, 13].entries()) await complete({ id: String(place), status, lastmodifieddate: time + place })
   await rows('drop table cache_fleetdata')
   await rows('drop table cache_jobtypes')
   expect(await RetriveCompletedJobsFromDatabase()).toMatchObject([
-    { jobId: '2', fleetName: 'Unknown', type: 'Unknown' }, { jobId: '1', fleetName: 'Unknown', type: 'Unknown' },
+    { jobId: '1', fleetName: 'Unknown', type: 'Unknown' }, { jobId: '0', fleetName: 'Unknown', type: 'Unknown' },
   ])
   await rows('drop table jobs')
   await expect(RetriveCompletedJobsFromDatabase()).rejects.toThrow()
@@ -59,14 +60,15 @@ test('what was done at each wheel, then the tyre that was taken off', async () =
   await complete({})
   await work(
     [1, 'UNASSIGNED', 2, null, null, null], [2, 'B1', 26, null, '', null], [3, 'A1', 2, 4, 'OLD%22', '1021'], [4, 'A1', 1, null, 'NEW', '2319'],
-    [5, 'A1', 9, 4, null, null], [6, 'A1', 9, 4, null, null], [7, 'A1', 10, 4, null, null], [8, 'A1', 26, null, 'second', null], [9, 'C1', 9, null, null, null],
+    [5, 'A1', 9, 4, null, null], [6, 'A1', 9, 4, null, null], [7, 'A1', 10, 4, null, null], [8, 'A1', 26, null, 'second', null],
+    [9, 'C1', 9, null, null, null],
   )
-  const tyre = { size: '295/80R22.5', brand: '', pattern: '' }
+  const row = { size: '295/80R22.5', brand: '', pattern: '', serialNumber: '', dotCode: '', services: '', goods: '', isRemoval: false }
   expect((await readDetails('1')).rows).toEqual([
-    { ...tyre, id: 4, wheelPosition: 'A1', type: 'Tyre Fit', isRemoval: false, serialNumber: 'NEW', dotCode: '2319', services: 'Balance\nBalance', goods: 'Valve' },
-    { ...tyre, id: 3, wheelPosition: 'A1', type: 'Remove', isRemoval: true, serialNumber: 'OLD"', dotCode: '1021', services: '', goods: '' },
-    { ...tyre, id: 2, wheelPosition: 'B1', type: 'Repair', isRemoval: false, serialNumber: '', dotCode: '', services: '', goods: '' },
-    { ...tyre, id: 1, wheelPosition: 'UNASSIGNED', type: 'Remove', isRemoval: true, serialNumber: '', dotCode: '', services: '', goods: '' },
+    { ...row, id: 4, wheelPosition: 'A1', type: 'Tyre Fit', serialNumber: 'NEW', dotCode: '2319', services: 'Balance\nBalance', goods: 'Valve' },
+    { ...row, id: 3, wheelPosition: 'A1', type: 'Remove', serialNumber: 'OLD"', dotCode: '1021', isRemoval: true },
+    { ...row, id: 2, wheelPosition: 'B1', type: 'Repair' },
+    { ...row, id: 1, wheelPosition: 'UNASSIGNED', type: 'Remove', isRemoval: true },
   ])
 })
 
