@@ -51,6 +51,17 @@ test.each([[`O'N 1`, '', `O'N 1`], ['', 'F 7', 'F 7'], ['null', 'F 7', 'F 7']])(
     expect(prompts).toEqual([])
   })
 
+test('a vehicle whose making was not heard of is looked for before it is made again', async () => {
+  await AddNewVehicleToUploadQueue(vehicle)
+  for (const path of [create, lookUp]) await control('answers', { path, status: 0 })
+  await run()
+  await run()
+  expect(await calls('CreateVehicle')).toHaveLength(3)
+  await control('answers', { path: lookUp, body: { vehicleId: 10_900 } })
+  await run()
+  expect([await calls('CreateVehicle'), await rows('select id from pending_newvehicles')]).toEqual([[], []])
+})
+
 test.each([[503, 'false', false], [404, 'true', true]])(
   'where the search for a vehicle is answered by %i it is held: %s; jobs of others never are', async (status, held, suspends) => {
     for (const vehicleId of [await AddNewVehicleToUploadQueue(vehicle), await AddNewVehicleToUploadQueue(vehicle)]) {

@@ -58,8 +58,11 @@ const ErrorHandler_FailedToUpload = (vehicleId: string) =>
 
 /** The vehicle's id there, null for none; and whether the server has said so. */
 async function lookUp({ vrm, fleetNumber, fleetId }: NewVehicle) {
+  const name = isSet(vrm) ? vrm : fleetNumber
+  // Any other without a name would do.
+  if (!isSet(name)) return { id: null, answered: true }
   try {
-    const known = await CheckIfVehicleExists_ByRegOrFleetNumber((isSet(vrm) ? vrm : fleetNumber) ?? '', fleetId)
+    const known = await CheckIfVehicleExists_ByRegOrFleetNumber(name!, fleetId)
     return { id: known?.vehicleId || null, answered: true }
   } catch (error) {
     if (error instanceof CallFailed) return { id: null, answered: isRefusal(error) }
@@ -77,6 +80,17 @@ function tellFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, 
     file, location: 'BatchUploadNewVehicles', isApiCall: true, description: 'Error 500 Returned on Attempt to Create Vehicle',
     details: `Time Stamp = ${localDateTimeText()}|   Vehicle Details = ${vehicle}`, code,
   })
+}
+
+/** An earlier run can have had it made without hearing of it, or have ended before that was written. */
+async function findMade(id: string, vehicle: NewVehicle, wasAttempted: boolean): Promise<number | 'unreached' | null> {
+  if (wasAttempted) {
+    const known = await lookUp(vehicle)
+    return known.answered ? known.id : 'unreached'
+  }
+  await run(database.updateTable('pending_newvehicles').set({ attempted: 'true' }).where('id', '=', id),
+    failure('BatchUploadNewVehicles', `Failed to note the attempt to make vehicle ${id}`, 202, file))
+  return null
 }
 
 /** Has the server make the vehicle. Without an id it is "refused", or "unreached" where the server did not say. */
@@ -102,9 +116,10 @@ async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'u
 export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>): Promise<boolean> {
   const waiting = await all(database.selectFrom('pending_newvehicles').selectAll().where('holdinqueue', '=', 'false'),
     failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file))
-  for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer } of waiting) {
+  for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, attempted } of waiting) {
     if (!(await goesOn())) return true
-    const made = await makeVehicle({ vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' })
+    const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
+    const made = (await findMade(id!, vehicle, attempted === 'true')) ?? (await makeVehicle(vehicle))
     if (made === 'unreached') return false
     if (made === 'refused') {
       void CreateLogEntry({ file, location: 'BatchUploadNewVehicles', description: 'Failed to upload pending new vehicle details', code: 202 })

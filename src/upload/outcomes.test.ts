@@ -198,7 +198,8 @@ test.each(cases)('%s is answered by %i', async (_, status, outcome, { path, queu
 })
 
 const waiting = () => Promise.all(
-  ['uploadqueue', 'pending_newjobs', 'pending_newvehicles', 'pending_recievedbytablet'].map(table => rows(`select * from ${table}`)))
+  ['* from uploadqueue', '* from pending_newjobs', 'id, holdinqueue from pending_newvehicles', '* from pending_recievedbytablet']
+    .map(what => rows(`select ${what}`)))
 
 test.each(Object.entries(kinds))('%s stays where the session has ended, and the sign-in screen opens', async (_, { path, queue }) => {
   await queue()

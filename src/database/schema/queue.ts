@@ -20,6 +20,8 @@ export const queueTables = {
   pending_newvehicles: keyed({
     id: text, vrm: text, make: text, fleetid: any, fleetnumber: text, istrailer: flag, osvaxleconfig: text,
     holdinqueue: flag, locationid: or(any, 'NULL'),
+    /** The server was asked to make it, and may have done so. */
+    attempted: flag,
   }),
 
   queue_statusupdates: numbered({
