@@ -12,6 +12,7 @@ async function openJob(jobId: string) {
   await SaveJobDetailsLocally(await LoadJobDetails(jobId))
   session.remove('vehicledata')
   session.set('currentjobid', jobId)
+  session.set('policiesShown', 'true')
   openPage('job-main')
 }
 

@@ -82,3 +82,6 @@ export const useTexts = <Key extends string>({ section, english }: ScreenTexts<K
     const texts = translated.value[section] ?? {}
     return Object.fromEntries(Object.entries<string>(english).map(([key, text]) => [key, texts[key] ?? text])) as Record<Key, string>
   })
+
+/** A line may end after a stroke. */
+export const breakable = (text: string) => text.replaceAll('/', '/\u200b')

@@ -1,8 +1,8 @@
 import { onScopeDispose, ref } from 'vue'
 
-/** Whether a list has the width of a table. */
-export function useWide() {
-  const width = matchMedia('(min-width: 768px)')
+/** Whether the screen has this width; a list has that of a table. */
+export function useWide(from = 768) {
+  const width = matchMedia(`(min-width: ${from}px)`)
   const isWide = ref(width.matches)
   const change = () => void (isWide.value = width.matches)
   width.addEventListener('change', change)

@@ -20,6 +20,18 @@ export const GetUnassignedNonTyreVehicleStock = (on: Queries = database) =>
 
 export type VanStockItem = Awaited<ReturnType<typeof GetUnassignedNonTyreVehicleStock>>[number]
 
+/** What the fitter picks for the job as a whole. It becomes the job's when that is paused or completed. */
+export interface PickedStock {
+  /** Not read yet where it is null. */
+  free: VanStockItem[] | null
+  picked: VanStockItem[]
+}
+
+/** What the job has as a whole; wheels and add-on items too. */
+export const GetNonTyreJobStockByWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
+  allDecoded(vanStock(on).selectAll().where('jobId', '=', jobId).where('wheelPosition', '=', wheelPosition).where(sql<boolean>`stockType is not 'T'`),
+    timedFailure('GetNonTyreJobStockByWheelPosition', `Failed to get stock for job ${jobId}`))
+
 const tyresOf = (jobId: string, isFitted: boolean, location: string, on: Queries) =>
   all(vanStock(on).selectAll().where('jobId', '=', jobId).where('stockType', '=', 'T').where('wheelPosition', isFitted ? 'is not' : 'is', null),
     timedFailure(location, `Failed to get tyre stock for job ${jobId}`))
@@ -63,6 +75,13 @@ const returnStock = (jobId: string, withCasings: boolean, on: Queries) =>
 export const RejectLiveStock = (jobId: string, on: Queries = database) => returnStock(jobId, false, on)
 /** The casings fitted on the job too. */
 export const CancelLiveStock = (jobId: string, on: Queries = database) => returnStock(jobId, true, on)
+
+/** One item that the job does not need after all. */
+export const returnJobItem = (jobId: string, { id, itemId, uniqueId }: VanStockItem, on: Queries = database) =>
+  transaction(async tx => {
+    await record(jobId, [{ type: 'MoveItem_Job_Cancel', itemId, uniqueId, vehicleStockId: id, ...toVan() }], tx)
+    await UpdateVehicleStockJobIdAndPosition(null, id!, null, tx)
+  }, on)
 
 /** Tyres that the completed job did not need. */
 export const returnUnfittedTyres = (jobId: string, on: Queries = database) =>

@@ -8,7 +8,6 @@ import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 import { GetInvoiceDepots, GetJobStockDepots, GetRequests, type StockDepot, type StockRequest } from '@/server/stock'
 
-/** Where the warehouse holds stock for the job. */
 export const DeleteJobStockDepotsByJobId = (jobId: string, on: Queries = database) =>
   run(on.deleteFrom('cache_jobstockdepots').where('jobId', '=', jobId),
     timedFailure('DeleteJobStockDepotsByJobId', `Failed to delete stock locations for job ID ${jobId}`))

@@ -1,8 +1,7 @@
-import { session } from '@/device/stores'
+import { database } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
-import { database } from '@/database/connection'
 import type { Schema } from '@/database/schema/schema'
 import { inspectionOf } from '@/jobs/kind'
 import { GetRegPhotoDetailsByJob } from '@/jobs/photos'
@@ -15,6 +14,7 @@ import { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { GetAssignedAllocatedTyreStockByJobId, GetFittedCasingsByJobId } from '@/stock/jobStock'
 import { currentVehicle } from '@/vehicles/current'
+import { currentVehicleType } from './details'
 import { UpdateUnassignedWorkItemsCounter } from './job'
 import type { jobMainTexts } from './texts'
 
@@ -111,9 +111,6 @@ export const ValidateRetorqueTimestamps: Check = async ({ jobId, settings }) => 
 
 const isInspectionWork = ({ workitemtypeid }: WorkItem) =>
   workitemtypeid === WorkItemType.QuickInspection || workitemtypeid === WorkItemType.FullInspection
-
-export const currentVehicleType = () =>
-  JSON.parse(session.get('currentVehicleType') ?? 'null') as { vehicleTypeId: number; vehicleTypeName: string } | null
 
 export const ValidateVehicleTypeAndWorkitems: Check = async ({ jobId, settings }) => {
   const { inspection, isLabour } = await readJob(jobId)

@@ -1,14 +1,22 @@
 import { localDateTimeText } from '@/device/clock'
 import { deviceIdentifier } from '@/device/identity'
-import { session } from '@/device/stores'
+import { device, session } from '@/device/stores'
 import { CreateLogEntry, message, Reported, told } from '@/database/log'
-import { isSet } from '@/database/text'
+import { isSet, wholeNumber } from '@/database/text'
 import { GetCountOfUnassignedWorkItems } from '@/jobs/counts'
 import { GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy } from '@/jobs/inspections'
+import { inspectionOf } from '@/jobs/kind'
 import { UpdateCurrentTyreDetails_All } from '@/jobs/latestTyres'
 import { GetTabletJobById } from '@/jobs/lookups'
+import { GetMileagePhotoDetailsByJob, GetRegPhotoDetailsByJob } from '@/jobs/photos'
 import { GetWheelWork } from '@/jobs/wheelWork'
+import { GetFleetRecord_ByFleetId } from '@/reference/fleets'
+import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId } from '@/reference/policies'
+import { GetAllVehicleTypes } from '@/reference/vehicleTypes'
+import type { CompanySettings } from '@/server/companySettings'
+import { inPassing } from '@/server/failures'
 import type { CurrentVehicle } from '@/vehicles/current'
+import { detailsOf, setCurrentVehicleType } from './details'
 import { FindVehicleDetails, ZeroVehicleIdCheck } from './vehicle'
 
 interface Named {
@@ -48,11 +56,36 @@ async function readWork(jobId: string, job: Job) {
   const { axles, wheelPositions } = vehicle
   await UpdateCurrentTyreDetails_All(wheelPositions)
   return {
+    vehicle,
     plate: plateOf(vehicle),
     axles,
     work: await GetWheelWork(jobId, 'job-main'),
     unassigned: await UpdateUnassignedWorkItemsCounter(jobId, wheelPositions),
   }
+}
+
+/** Those of the fleet, then those of its whole company. */
+async function readPolicies({ fleetid }: Job) {
+  const fleet = await GetFleetRecord_ByFleetId(fleetid)
+  return [...await GetTabletPolicyDetails_ByFleetId(fleetid) ?? [], ...(fleet ? await GetCompanyPolicies_ByFleetCompanyId(fleet.companyid) : [])]
+}
+
+/** The job's own, or the device's; the screens of the job's wheels go by it. */
+async function readVehicleTypes({ vehicleTypeId }: Job, { EnableVehicleTypes }: CompanySettings) {
+  if (!EnableVehicleTypes) return { types: [], chosen: null }
+  const types = (await inPassing(GetAllVehicleTypes()) ?? []).map(type => ({ value: type.vehicleTypeId!, text: type.vehicleTypeName ?? '' }))
+  const id = wholeNumber(vehicleTypeId) ?? wholeNumber(device.get('DefaultVehicleType'))
+  const chosen = types.find(({ value }) => value === id) ?? null
+  setCurrentVehicleType(id === null ? null : { vehicleTypeId: id, vehicleTypeName: chosen?.text ?? '' })
+  return { types, chosen }
+}
+
+function readInspection(job: Job) {
+  const inspection = inspectionOf(job)
+  if (inspection === 'individual') session.set('individualAudit', 'true')
+  else session.remove('individualAudit')
+  if (inspection) session.set('auditType', 'fullInspect')
+  return inspection
 }
 
 function notOpened(jobId: string, what: string, error: unknown): Reported {
@@ -65,15 +98,28 @@ function notOpened(jobId: string, what: string, error: unknown): Reported {
 }
 
 /** All that the screen shows of the job. Where that can't be had, the fitter is told. */
-export async function openJob(jobId: string) {
+export async function openJob(jobId: string, settings: CompanySettings = {}) {
   const job = await readJob(jobId)
   if (!job) throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
   try {
+    const inspection = readInspection(job)
+    const vehicleTypes = await readVehicleTypes(job, settings)
     const work = await readWork(jobId, job)
     const isTabletInitiated = job.tabletinitiated === 'true'
     session.set('isTabletInitiated', String(isTabletInitiated))
     if (isSet(job.batchnumber)) session.set('currentJobBatchNumber', job.batchnumber!)
-    return { ...namesOf(job), ...work, isTabletInitiated }
+    return {
+      ...namesOf(job),
+      ...work,
+      isTabletInitiated,
+      inspection,
+      vehicleTypes,
+      row: job,
+      details: detailsOf(job),
+      mileagePhoto: (await GetMileagePhotoDetailsByJob(jobId))?.image ?? null,
+      registrationPhoto: settings.AdditionalPhotosEnabled && !inspection ? (await inPassing(GetRegPhotoDetailsByJob(jobId)))?.image ?? null : null,
+      policies: await inPassing(readPolicies(job)) ?? [],
+    }
   } catch (error) {
     throw notOpened(jobId, `Error Message: ${message(error)}`, error)
   }

@@ -56,11 +56,6 @@ export const jobMainTexts = {
     text_areyousure_pause: 'Are you sure you wish to suspend this job?',
     text_areyousure_complete: 'Are you sure you wish to complete this job?',
     text_areyousure_cancel: 'Are you sure you wish to cancel this job? This action cannot be undone.',
-    text_rejectmessage: 'Are you sure you wish to reject this job?',
-    label_rejectjob_reasonforrejection: 'Reason',
-    input_rejectjob_reasonforrejection: 'Reason',
-    label_warning_rejectjob_reasonforrejection: 'A reason must be given',
-    button_areyousure_rejectjob_reject: 'Reject',
     warning_oncomplete_noworkitems: 'At least one work item must be completed!',
     warning_oncomplete_notallcomplete: 'Not all work items have been completed!',
     warning_oncomplete_nosignatures: 'Signatures must be completed!',
@@ -85,6 +80,6 @@ export const jobMainTexts = {
       'Are you sure you wish to pause this audit? You will be able to resume this audit at a later date.',
     'fleetaudit.language_areyousure_completeaudit':
       'Are you sure you wish to complete this audit? You will be unable to edit this audit further once complete.',
-    'fleetaudit.page_fleetauditmode': ' (Fleet Audit Mode)',
+    'fleetaudit.page_fleetauditmode': '(Fleet Audit Mode)',
   },
 }

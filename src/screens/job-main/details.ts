@@ -1,0 +1,87 @@
+import { session } from '@/device/stores'
+import { database } from '@/database/connection'
+import { failure } from '@/database/log'
+import { oneDecoded } from '@/database/query'
+import { encodeText, flagOf, wholeNumber } from '@/database/text'
+import type { GetTabletJobById } from '@/jobs/lookups'
+import { changeJob, SetJobIsLabour, UpdateJobVehicleType } from '@/jobs/updates'
+
+type Row = NonNullable<Awaited<ReturnType<typeof GetTabletJobById>>>
+
+const texts = ['ordernumber', 'thirdpartyref', 'fitternotes'] as const
+const rates = ['dayrate', 'nightrate', 'sitecharge', 'adminfee'] as const
+
+export type Rate = (typeof rates)[number]
+
+/** What the fitter enters of the job as a whole, as its fields show it. */
+export type Details = Record<(typeof texts)[number], string> & Record<Rate, boolean> & {
+  mileage: string
+  /** There is none to be read. */
+  mileagenotavailable: boolean
+  isLabour: boolean
+}
+
+const picked = <Key extends string, Value>(keys: readonly Key[], valueOf: (key: Key) => Value) =>
+  Object.fromEntries(keys.map(key => [key, valueOf(key)])) as Record<Key, Value>
+
+export const detailsOf = (job: Row): Details => ({
+  ...picked(texts, key => job[key] ?? ''),
+  ...picked(rates, key => job[key] === 'true'),
+  mileage: [null, '', '-1'].includes(job.mileage === null ? null : String(job.mileage)) ? '' : String(job.mileage),
+  mileagenotavailable: job.mileagenotavailable === 'true',
+  isLabour: job.rates_LabourCharge === 'true',
+})
+
+const currentJobId = () => session.get('currentjobid')!
+
+const store = (fields: Parameters<typeof changeJob>[1], location: string) =>
+  changeJob(currentJobId(), fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), database)
+
+/** Of what is being typed, the whole number that it begins with. */
+export function typedMileage(typed: string | number | null): string {
+  const mileage = wholeNumber(typed)
+  return mileage === null ? '' : String(Math.min(mileage, 2_147_483_648))
+}
+
+/** The mileage that is kept; none is an empty text. */
+export function checkMileage(typed: string): string {
+  const mileage = Math.round(Number(typed))
+  return mileage > 0 ? String(Math.min(mileage, 9_999_999)) : ''
+}
+
+export const storeMileage = (mileage: string, isUnavailable: boolean) =>
+  store({ mileage, mileagenotavailable: flagOf(isUnavailable) }, 'input_details_mileage on change')
+
+export const storeReferences = ({ ordernumber, thirdpartyref }: Pick<Details, 'ordernumber' | 'thirdpartyref'>) =>
+  store({ ordernumber: encodeText(ordernumber), thirdpartyref: encodeText(thirdpartyref) }, 'button_details_save on click')
+
+export async function GetFitterNotes(): Promise<string> {
+  const job = await oneDecoded(database.selectFrom('jobs').select('fitternotes').where('id', '=', currentJobId()),
+    failure('GetFitterNotes', 'Failed to read the notes of the job', 203, 'job-main'))
+  return job?.fitternotes ?? ''
+}
+
+export const storeNotes = (notes: string) => store({ fitternotes: encodeText(notes) }, 'button_fitternotes_save on click')
+
+export const storeRates = (details: Record<Rate, boolean>) =>
+  store(picked(rates, key => flagOf(details[key])), 'modal_ratesandcharges on approve')
+
+export const storeLabour = (isLabour: boolean) => SetJobIsLabour(currentJobId(), isLabour)
+
+export interface CurrentVehicleType {
+  vehicleTypeId: number
+  vehicleTypeName: string
+}
+
+/** By it the wheels of the job are checked. */
+export const currentVehicleType = () => JSON.parse(session.get('currentVehicleType') ?? 'null') as CurrentVehicleType | null
+
+export function setCurrentVehicleType(type: CurrentVehicleType | null) {
+  if (type) session.set('currentVehicleType', JSON.stringify(type))
+  else session.remove('currentVehicleType')
+}
+
+export async function ChangeVehicleType(type: CurrentVehicleType) {
+  await UpdateJobVehicleType(currentJobId(), type.vehicleTypeId)
+  setCurrentVehicleType(type)
+}

@@ -1,0 +1,11 @@
+/** Before the screen is left for good. */
+export interface Question {
+  /** The dialog is `modal_areyousure_` and this; its buttons are named after it too. */
+  name: 'pause' | 'complete' | 'cancel' | 'stocknotallocated'
+  text: string
+  icon?: string
+  /** Yes deletes. */
+  deletes?: boolean
+  /** Only its buttons close it. */
+  stays?: boolean
+}
