@@ -14,6 +14,11 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.goBack()
   await page.waitForSelector('#modal_tabletjobtype', { state: 'detached' })
 
+  await page.click('#button_completedjobs')
+  await page.getByText('There are no jobs available...').waitFor()
+  await page.click('#button_back')
+  await isHome(page)
+
   await sql(page, `insert into jobs (id, status, jobtypeid) values ('1', 9, 1), ('2', 11, 1), ('3', 12, 1), ('4', 4, 1)`)
   await context.setOffline(true)
   await page.locator('#label_jobsonholdcounter.offline').waitFor()
@@ -25,7 +30,8 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.click('#button_ok')
   await context.setOffline(false)
 
-  await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', status: 500 })
+  await sql(page, 'delete from jobs')
+  await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', status: 500, times: 1 })
   await sql(page, `insert into queue_statusupdates (id, jobid, statusid) values (1, '50001', 8)`)
   await sql(page, `insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('status', '50001', 1, 'true')`)
   await page.goBack()
@@ -34,10 +40,12 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.click('#button_logout_yes')
   await page.getByText('Not all data could be uploaded. Please try again later.').waitFor()
   await picture(page, 'signout-notall')
-  await sql(page, 'delete from uploadqueue')
-  await sql(page, 'delete from jobs')
+  await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', delay: 3000 })
   await page.click('#button_logout_yes')
+  await page.locator('#modal_logout').getByText('Upload in progress...').waitFor()
+  await picture(page, 'signout-uploading')
   await page.waitForSelector('#all.shown #button_signin')
+  expect(await sql(page, 'select * from uploadqueue')).toEqual([])
 })
 
 test('a van with live stock has its plate and its tiles, and is logged out with the fitter', async () => {
@@ -51,7 +59,10 @@ test('a van with live stock has its plate and its tiles, and is logged out with 
   expect(await page.innerText('#label_regnumber')).toBe('VN12ABC')
   await picture(page, 'home-livestock', { upright: true })
   await page.click('#button_logout')
+  await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', delay: 3000 })
   await page.click('#button_logout_yes')
+  await page.locator('#modal_logout').getByText('Upload in progress...').waitFor()
+  await picture(page, 'signout-uploading')
   await page.waitForSelector('#all.shown #button_signin')
   expect(await page.locator('footer').innerText()).not.toContain('VN12ABC')
 })
