@@ -17,7 +17,11 @@ export default defineConfig({
         },
       },
       {
-        test: { name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: ['e2e/build.ts'], testTimeout: 90_000 },
+        test: {
+          name: 'journeys', include: ['e2e/**/*.test.ts'], globalSetup: ['e2e/build.ts'], testTimeout: 90_000, hookTimeout: 60_000,
+          // Each has a browser and a server of its own: a few at a time, once the unit tests are done.
+          maxWorkers: 4, sequence: { groupOrder: 1 },
+        },
       },
     ],
   },

@@ -12,6 +12,7 @@ async function shown(page: Page, control: string) {
 test('a fitter changes the axles, and work that loses its wheel gets another', async () => {
   const page = await openApp(await device())
   await signIn(page)
+  await sql(page, `update settings set value = 'false' where id = 'backgroundupload'`)
   await openJob(page, '50054')
   await sql(page, `insert into photos (jobid, position, image) values ('50054', 'B2', 'x')`)
   await page.click('#button_editschema')
