@@ -108,11 +108,12 @@ test('what a handler holds or renames is not offered as it was', async () => {
 })
 
 test('a fault in one item leaves the others their turn; only an outcome or the lost connection ends a pass', async () => {
+  await queue('another version\'s' as QueueItemType, '0')
   for (const job of ['1', '2', '3', '4']) await queue('status', job)
   outcomes['1'] = new TypeError('Oh')
   outcomes['3'] = keepAndEndPass
   await pass()
-  expect(await left()).toEqual(['1', '3', '4'])
+  expect(await left()).toEqual(['0', '1', '3', '4'])
   expect(await rows('select description, errorcode from log where iserror = ?', 'true')).toEqual([['Failed to begin processing status update', 100]])
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 503 })
   offered.length = 0

@@ -83,8 +83,8 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
   const unheard = new Set<string | null>()
   for (let handled = 0; waiting.length && (await goesOn()); handled++) {
     if ((await CheckConnectionToServer()).quality !== 'ok') return
-    // Ids, holds and the items themselves may have changed with those before.
-    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(item => !unheard.has(ownerOf(item)))
+    // Ids, holds and the items themselves may have changed with those before. What only another version of the app can send stays.
+    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(item => item.type in itemTypes && !unheard.has(ownerOf(item)))
     if (!item) return
     Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
     waiting = rest.map(({ id }) => id)

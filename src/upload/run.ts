@@ -1,4 +1,5 @@
 import { alert } from '@/device/prompts'
+import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue, GetCountOfUnsyncedJobs } from '@/jobs/counts'
@@ -17,9 +18,9 @@ async function RemoteReleaseHeldItemsCheck() {
   if ((await inPassing(CheckForRemoteUploadQueueRelease())) === true) await UploadQueue_ReleaseAllItems()
 }
 
-async function recordSynced(synced: boolean) {
-  await UpdateTabletSyncedStatus(synced)
-  await UpdateTabletLastSyncedDate(Date.now())
+async function recordSynced(synced: boolean, on: Queries = database) {
+  await UpdateTabletSyncedStatus(synced, on)
+  await UpdateTabletLastSyncedDate(Date.now(), on)
   return synced
 }
 
@@ -37,9 +38,11 @@ async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
     return recordSynced(false)
   }
   await ProcessUploadQueue(goesOn)
-  const left = (await GetCountOfItemsInUploadQueue()) + (await GetCountOfUnsyncedJobs())
-  if (await recordSynced(left === 0)) await inPassing(AlertKorvel_QueueUploadEnd())
-  return left === 0
+  // What the fitter queues meanwhile comes before the count, or marks the device as not synced after it.
+  const isSynced = await transaction(async tx =>
+    recordSynced((await GetCountOfItemsInUploadQueue(tx)) + (await GetCountOfUnsyncedJobs(tx)) === 0, tx))
+  if (isSynced) await inPassing(AlertKorvel_QueueUploadEnd())
+  return isSynced
 }
 
 /**
