@@ -40,6 +40,8 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_reject')
   await page.click('#button_areyousure_rejectjob_reject')
   await page.getByText('A reason must be given').waitFor()
+  await page.click('#div_rejection_reason')
+  await page.locator('.options .q-item').first().click()
   await picture(page, 'jobmain-reject')
   await page.click('#button_areyousure_rejectjob_cancel')
   await sql(page, `update jobs set signaturestimestamp = null where id = '50054'`)

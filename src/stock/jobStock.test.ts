@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { CancelLiveStock, ProcessCasingsToSend, ProcessLiveStockAdded_JobMain, RejectLiveStock, returnUnfittedTyres } from './jobStock'
+import { CancelLiveStock, ProcessCasingsToSend, ProcessLiveStockAdded_JobMain, RejectLiveStock, returnJobItem, returnUnfittedTyres, type VanStockItem } from './jobStock'
 
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
@@ -48,4 +48,8 @@ test('what was picked for the whole job stays with it, and removed tyres become 
     ['MoveItem_Job', 506, 906, 6, null, 'N/A', 41],
   ])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 6')).toEqual([['7', 'N/A']])
+
+  await returnJobItem('7', { id: 6, itemId: 506, uniqueId: 906 } as VanStockItem)
+  expect((await told()).at(-1)).toEqual(['MoveItem_Job_Cancel', 506, 906, 6, 'VAN-7', null, 41])
+  expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 6')).toEqual([[null, null]])
 })

@@ -74,3 +74,28 @@ test.each([
   expect(prompts).toEqual([expect.objectContaining({ text })])
   await vi.waitFor(async () => expect((await rows(`select description from log where iserror = 'true'`)).flat()).toEqual([entry]))
 })
+
+test.each([
+  [2, 'false', 'true', null, null, null],
+  [2, 'true', null, 'individual', 'true', 'fullInspect'],
+  [1, 'true', null, null, null, null],
+  [5, 'false', 'true', 'audit', null, 'fullInspect'],
+])('a job of type %s, individual %s, opened after one that left %j', async (type, isIndividual, left, inspection, individualAudit, auditType) => {
+  if (left) session.set('individualAudit', left)
+  await rows(`update jobs set jobtypeid = ?, isIndividualAudit = ? where id = '7'`, type, isIndividual)
+  expect((await openJob('7')).inspection).toBe(inspection)
+  expect([session.get('individualAudit'), session.get('auditType')]).toEqual([individualAudit, auditType])
+})
+
+test('the vehicle type is the job\'s own or the device\'s; policies of the fleet come before those of its company', async () => {
+  device.set('DefaultVehicleType', '2')
+  await rows(`insert into cache_vehicletypes (vehicleTypeId, vehicleTypeName) values (2, 'Van'), (3, 'O%27Truck')`)
+  await rows(`insert into cache_fleetdata (id, companyid) values (12, 5)`)
+  await rows(`insert into cache_policydetails (PolicyId, FleetId, CompanyId, PolicyName) values (1, 0, 5, 'all'), (2, 12, 5, 'own'), (3, 0, 6, 'other')`)
+  await rows('insert into cache_policyfleetlinks (id, policyId, fleetId) values (1, 2, 12)')
+  const { vehicleTypes, policies } = await openJob('7', { EnableVehicleTypes: true })
+  expect([vehicleTypes.chosen, policies.map(({ PolicyName }) => PolicyName)]).toEqual([{ value: 2, text: 'Van' }, ['own', 'all']])
+  await rows('update jobs set vehicleTypeId = 3')
+  await openJob('7', { EnableVehicleTypes: true })
+  expect(JSON.parse(session.get('currentVehicleType')!)).toEqual({ vehicleTypeId: 3, vehicleTypeName: "O'Truck" })
+})
