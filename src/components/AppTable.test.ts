@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, nextTick, ref, type App } from 'vue'
+import { createApp, defineComponent, h, nextTick, ref, type App, type Ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import AppTable from './AppTable.vue'
 import { useList, type Column } from './list'
@@ -36,7 +36,7 @@ afterEach(() => {
   document.body.innerHTML = ''
 })
 
-async function open() {
+async function open(picked?: Ref<readonly string[]>) {
   app = createApp(defineComponent(() => {
     const screen = useScreen('index', async () => void list.load())
     screen.back.value = left
@@ -45,7 +45,10 @@ async function open() {
     return () => h('div', [
       h(ListSearch, { modelValue: find.value, 'onUpdate:modelValue': (typed: string) => (find.value = typed) }),
       h('button', { id: 'back', onClick: () => void screen.back.value!() }),
-      h(AppTable<Job>, { id: 'jobs', list, columns, rowKey: (job: Job) => job.id, order: { by: 'id', down: true }, find: find.value, icon: '' }, {
+      h(AppTable<Job>, {
+        id: 'jobs', list, columns, rowKey: (job: Job) => job.id, order: { by: 'id', down: true }, find: find.value, icon: '',
+        ...(picked && { picked: picked.value, 'onUpdate:picked': (keys?: readonly string[]) => (picked.value = keys!) }),
+      }, {
         deed: ({ row }: { row: Job }) => `Open ${row.id}`,
       }),
     ])
@@ -97,6 +100,26 @@ test('a search goes through all pages and begins with the first', async () => {
   expect(document.querySelector('#button_length')).toBeNull()
   await type('cor 9')
   expect(shown('.instead')).toEqual(['No matching records found'])
+})
+
+test('what is picked is in sight: another page, a search or the box above all change it', async () => {
+  read = async () => jobs(12)
+  const picked = ref<readonly string[]>([])
+  await open(picked)
+  const all = async () => {
+    press('#checkbox_table_selectall')
+    await nextTick()
+    return picked.value.join(' ')
+  }
+  expect([await all(), await all()]).toEqual(['9 8 7 6 5 4 3 2 12 11', ''])
+  press('.selectjobcheckbox')
+  await nextTick()
+  expect([picked.value, await all()]).toEqual([['9'], '9 8 7 6 5 4 3 2 12 11'])
+  await type('cor')
+  expect(picked.value).toEqual(['8', '6', '4', '2', '12'])
+  await type('')
+  press('#button_next')
+  await vi.waitFor(() => expect(picked.value).toEqual([]))
 })
 
 test('on a phone each row is a card with labels, and Back closes the search first', async () => {

@@ -38,7 +38,8 @@ const key: InjectionKey<Actions> = Symbol('actions')
 /** Those of the dialog or screen around the component. */
 export const currentActions = () => inject(key)!
 
-export function provideActions(file: string, isLeft: () => boolean): Actions {
+/** Of work that goes on beside the screen's: neither waits for the other. */
+export function actionsBeside(file: string, isLeft: () => boolean): Actions {
   const texts = useTexts(shellTexts)
   const busy = shallowRef(false)
   let lastSave = Promise.resolve()
@@ -81,6 +82,11 @@ export function provideActions(file: string, isLeft: () => boolean): Actions {
       if (failed) throw new Reported('A field was not saved', true)
     },
   }
+  return actions
+}
+
+export function provideActions(file: string, isLeft: () => boolean): Actions {
+  const actions = actionsBeside(file, isLeft)
   provide(key, actions)
   return actions
 }

@@ -11,8 +11,8 @@ export interface Column<Row> {
   label?: string
   /** What is shown, searched and sorted. A column of buttons has none. */
   text?: (row: Row) => string
-  /** The title heads a card, what is loud stands out, and an id is cut off where it is too long. */
-  look?: 'title' | 'loud' | 'id'
+  /** The title heads a card, what is loud stands out, an id is cut off where it is too long, and a text keeps its lines. */
+  look?: 'title' | 'loud' | 'id' | 'lines'
 }
 
 export interface List<Row> {

@@ -1,0 +1,115 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { control, device, isHome, openApp, picture, signIn, sql, useBrowser, withCamera } from './browser'
+
+useBrowser(...withCamera)
+
+const press = (page: Page, id: string) => page.click(`#${id}`)
+const row = (page: Page, jobId: string) => page.locator('#table_jobstodo > li').filter({ has: page.locator(`#button_startjob_${jobId}`) })
+
+async function openList(page: Page) {
+  await press(page, 'button_jobstodo')
+  await page.waitForSelector('#table_jobstodo')
+  await picture(page, 'jobstodo', { upright: true })
+  await press(page, 'button_length')
+  await page.getByText('Show 25 entries').click()
+}
+
+async function capture(page: Page, button: string) {
+  await press(page, button)
+  await press(page, 'button_take_photo')
+}
+
+/** Of tomorrow: the day is filled in. */
+async function fillTime(page: Page, field: string) {
+  const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)
+  await page.fill(`#${field}_date`, tomorrow)
+  await page.fill(`#${field}`, '14:30')
+}
+
+async function passRiskAssessment(page: Page) {
+  await page.waitForSelector('#modal_riskassessment')
+  for (const yes of await page.locator('[id^="btnStart_yes"]').all()) await yes.click()
+  await press(page, 'button_riskassessment_save')
+}
+
+test('a job is accepted, reported on and started', async () => {
+  const page = await openApp(await device())
+  await signIn(page)
+  await openList(page)
+
+  await row(page, '50001').locator('.button_details').click()
+  await page.waitForSelector('#modal_details')
+  await picture(page, 'jobdetails')
+  await press(page, 'button_details_acceptjob')
+  await page.waitForSelector('#modal_fitterstatus')
+  await press(page, 'button_etastatus_send')
+  await picture(page, 'userstatus')
+  await fillTime(page, 'input_eta')
+  await press(page, 'button_etastatus_send')
+  await press(page, 'button_update_eta')
+  await fillTime(page, 'input_update_eta')
+  await press(page, 'button_etaupdate_send')
+  await picture(page, 'userstatus-late')
+  await page.fill('#input_arrivedonsite', 'Bay 41, driver in the canteen')
+  await press(page, 'button_arrivedonsite_send')
+  await capture(page, 'btn_signin_image')
+  await page.waitForSelector('#btn_exclusionzone_image')
+  await picture(page, 'userstatus-exclusion')
+  await capture(page, 'btn_exclusionzone_image')
+  await capture(page, 'btn_ppe_image')
+  await fillTime(page, 'input_estimatedcompletion')
+  await press(page, 'button_estimatedcompletion_send')
+  await picture(page, 'userstatus-completion')
+  await press(page, 'input_sitecondition')
+  await page.locator('.options .q-item').first().click()
+  await press(page, 'button_estimatedcompletion_send')
+  await page.waitForSelector('#button_takephoto_vehicle')
+  await picture(page, 'userstatus-ready')
+  await press(page, 'button_fitterstatus_close')
+
+  await press(page, 'button_startjob_50001')
+  await passRiskAssessment(page)
+  await page.waitForSelector('.vehicle')
+  expect(await sql(page, `select id from jobs where begun = 'true'`)).toEqual([{ id: '50001' }])
+})
+
+test('with live stock jobs are accepted in bulk and rejected, one with a reason and some without', async () => {
+  const page = await openApp(await device())
+  await page.fill('#input_username', 'ida.brook')
+  await page.fill('#input_password', 'tyres')
+  await press(page, 'button_signin')
+  await page.fill('#input_vehicle', 'VN12ABC')
+  await press(page, 'button_accept_vehicle')
+  await isHome(page)
+  await openList(page)
+  await press(page, 'button_requests_50007')
+  await page.waitForSelector('#table_stockrequests')
+  await picture(page, 'stocklocations')
+  await page.goBack()
+  await row(page, '50003').locator('.button_details').click()
+  await page.waitForSelector('#modal_supplyonly_details')
+  await picture(page, 'jobdetails-supplyonly')
+  await page.goBack()
+  await row(page, '50002').locator('.button_details').click()
+  await press(page, 'button_details_rejectjob')
+  await press(page, 'button_areyousure_rejectjob_reject')
+  await picture(page, 'rejectjob-missing')
+  await press(page, 'input_rejection_reason')
+  await page.locator('.options .q-item').first().click()
+  await press(page, 'button_areyousure_rejectjob_reject')
+  await row(page, '50002').waitFor({ state: 'detached' })
+
+  const pick = (jobId: string) => row(page, jobId).locator('.selectjobcheckbox').click()
+  await pick('50001')
+  await pick('50006')
+  await press(page, 'button_acceptselected')
+  await page.locator('#button_fitter_status_50006:not([disabled])').waitFor()
+  await pick('50020')
+  await pick('50007')
+  await picture(page, 'jobstodo-selected')
+  expect(await page.locator('#button_acceptselected').isDisabled()).toBe(true)
+  await press(page, 'button_rejectselected')
+  await row(page, '50007').waitFor({ state: 'detached' })
+  expect(await control('requests')).toContainEqual(expect.objectContaining({ path: '/TabletAPI/PushStatusUpdate_JSON' }))
+})
