@@ -8,7 +8,7 @@ import { CallFailed, inPassing } from '@/server/failures'
 import { UpdateListOfAxleDetails } from '@/server/vehicles'
 import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
 import { UpdateVehicleOsvAxleConfig } from '@/vehicles/changes'
-import { hold, isRefusal, isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { hold, isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
@@ -79,7 +79,7 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
   try {
     await PushAxleConfigUpdate(change)
   } catch (error) {
-    if (!(error instanceof CallFailed) || isUnheard(error)) throw error
+    if (!(error instanceof CallFailed)) throw error
     return isRefusal(error) && ![403, 404].includes(error.status) ? holdVehicle(vehicleId) : keep
   }
   await inPassing(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))

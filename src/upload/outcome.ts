@@ -30,8 +30,5 @@ export const hold = (follows: Outcome['follows']): Outcome => ({ follows })
 /** Whether the server has said no. Silence, a gateway's word and what can't be read say nothing of what was sent. */
 export const isRefusal = ({ status }: CallFailed) => status >= 400 && ![502, 503, 504].includes(status)
 
-/**
- * Nobody knows what has become of it. A handler of what has to reach the server in its order lets this through: the item stays,
- * and what else the job or the vehicle has waits behind it.
- */
+/** Nobody knows what has become of it. A handler that lets this through has the rest of the job wait behind the item. */
 export const isUnheard = (error: CallFailed) => error.unanswered && !isRefusal(error)

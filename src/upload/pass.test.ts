@@ -121,7 +121,7 @@ test('a fault in one item leaves the others their turn; only an outcome or the l
   expect(offered).toEqual([])
 })
 
-test('what a job has behind an item that found no answer waits with it; a fault and other jobs hold nothing up', async () => {
+test('what a job has behind an item that found no answer waits with it, once; a refusal holds nothing up', async () => {
   for (const job of ['1', '2', '3']) await queue('status', job)
   for (const job of ['1', '2', '3']) await queue('pause', job)
   const unanswered = (status: number) => new CallFailed({ kind: 'error', status, statusText: '', responseText: '' })
@@ -129,8 +129,7 @@ test('what a job has behind an item that found no answer waits with it; a fault 
   outcomes['2'] = unanswered(400)
   await pass()
   expect(offered.map(offer => offer.slice(0, -4))).toEqual(['status 1', 'status 2', 'status 3', 'pause 2', 'pause 3'])
-  delete outcomes['1']
   offered.length = 0
   await pass()
-  expect(offered.slice(0, 1)).toEqual(['status 1 1/4'])
+  expect(offered).toEqual(['status 1 1/4', 'status 2 2/4', 'pause 1 3/4', 'pause 2 4/4'])
 })

@@ -70,7 +70,8 @@ async function settle({ removed, follows }: Outcome, item: Item) {
   }))
 }
 
-const ownerOf = ({ jobid, vehicleid }: Item) => jobid || vehicleid
+/** Items that found no answer from a server that was there. The next time they hold nothing back: they may never find one. */
+const unheardBefore = new Set<number>()
 
 /**
  * Offers what is not held to the server, the oldest first and one at a time. `goesOn` is asked before each: the item in hand
@@ -79,12 +80,12 @@ const ownerOf = ({ jobid, vehicleid }: Item) => jobid || vehicleid
 export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
   let waiting = (await readItems(null)).map(({ id }) => id)
   let held: number[] | null = null
-  /** The jobs and vehicles whose items wait for the next run. */
-  const unheard = new Set<string | null>()
+  /** Their items wait for the next run: a status that came after the completed job would open it again. */
+  const waitingJobs = new Set<string | null>()
   for (let handled = 0; waiting.length && (await goesOn()); handled++) {
     if ((await CheckConnectionToServer()).quality !== 'ok') return
     // Ids, holds and the items themselves may have changed with those before. What only another version of the app can send stays.
-    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(item => item.type in itemTypes && !unheard.has(ownerOf(item)))
+    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(item => item.type in itemTypes && !waitingJobs.has(item.jobid))
     if (!item) return
     Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
     waiting = rest.map(({ id }) => id)
@@ -98,7 +99,10 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
       if (outcome.endsPass) return
     } catch (error) {
       if (error instanceof SignedOut) throw error
-      if (error instanceof CallFailed && isUnheard(error)) unheard.add(ownerOf(item))
+      if (error instanceof CallFailed && isUnheard(error) && !unheardBefore.has(item.id)) {
+        unheardBefore.add(item.id)
+        waitingJobs.add(item.jobid)
+      }
       // It stays, and the others have their turn.
       const { failed } = itemTypes[item.type]
       const description = typeof failed === 'string' ? failed : failed(item)

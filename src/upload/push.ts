@@ -14,7 +14,7 @@ import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { isUnsentVehicle } from './newVehicles'
-import { isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails, type QueuedJobRecord } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
@@ -133,7 +133,7 @@ async function PushJob(push: Push): Promise<Outcome> {
     try {
       return PostPushJobProcessing(push, await CompleteOrPauseJob(parts))
     } catch (error) {
-      if (!(error instanceof CallFailed) || isUnheard(error)) throw error
+      if (!(error instanceof CallFailed)) throw error
       if (error.status === 409) return JobAlreadyCompleteHandler(push)
       if (error.status === 410) return PostPushJobProcessing(push, null)
       if (error.status !== 400 && error.status !== 500) return keep
