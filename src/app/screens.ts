@@ -6,6 +6,7 @@ import Home from '@/screens/home/Home.vue'
 import Index from '@/screens/index/Index.vue'
 import JobMain from '@/screens/job-main/JobMain.vue'
 import JobPhotos from '@/screens/job-photos/JobPhotos.vue'
+import JobsOnHold from '@/screens/jobsonhold/JobsOnHold.vue'
 import JobsToDo from '@/screens/jobstodo/JobsToDo.vue'
 import QuickInspect from '@/screens/quickinspect/QuickInspect.vue'
 import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue'
@@ -18,6 +19,7 @@ export const screens: Record<ScreenName, Component> = {
   index: Index,
   'job-main': JobMain,
   'job-photos': JobPhotos,
+  jobsonhold: JobsOnHold,
   jobstodo: JobsToDo,
   quickinspect: QuickInspect,
   reassignpositions: ReassignPositions,

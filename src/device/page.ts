@@ -8,6 +8,7 @@ export const screenNames = [
   'index',
   'job-main',
   'job-photos',
+  'jobsonhold',
   'jobstodo',
   'quickinspect',
   'reassignpositions',

@@ -1,0 +1,48 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { control, device, openApp, openJob, picture, signIn, sql, useBrowser } from './browser'
+
+useBrowser()
+
+const jobs = (page: Page) => page.locator('#table_jobsonhold > li')
+const resume = (page: Page, jobId: string) => jobs(page).filter({ hasText: jobId }).locator('.button_resume').click()
+
+async function openJobsOnHold(page: Page) {
+  await page.click('#button_jobsonhold')
+  await jobs(page).first().waitFor()
+}
+
+async function isWorkedOn(page: Page, jobId: string) {
+  await page.waitForSelector('#all.shown .vehicle')
+  expect(await page.evaluate(() => sessionStorage.getItem('currentjobid'))).toBe(jobId)
+}
+
+test('a job on hold is resumed, and so is one in whose middle the page ended, with a signal or without', async () => {
+  const context = await device()
+  const page = await openApp(context)
+  await signIn(page)
+  await openJobsOnHold(page)
+  await picture(page, 'jobsonhold', { upright: true })
+
+  const onServer = await jobs(page).filter({ has: page.locator('.button_resume:enabled') }).first().locator('.id dd').last().innerText()
+  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 403, times: 1 })
+  await resume(page, onServer)
+  await page.getByText('You are not authorised to access this job.').waitFor()
+  await picture(page, 'jobsonhold-refused')
+  await page.click('#button_ok')
+  await resume(page, onServer)
+  await isWorkedOn(page, onServer)
+
+  await openJob(page, '50007')
+  await sql(page, `update jobs set begun = 'true' where id = '50007'`)
+  await page.reload()
+  await page.waitForSelector('#all.shown #button_signin')
+  // No new vehicles are wanted.
+  await Promise.all([signIn(page), page.click('#button_no')])
+  await context.setOffline(true)
+  await openJobsOnHold(page)
+  expect(await jobs(page).count()).toBe(2)
+  await picture(page, 'jobsonhold-offline')
+  await resume(page, '50007')
+  await isWorkedOn(page, '50007')
+})
