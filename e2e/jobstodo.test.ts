@@ -7,12 +7,16 @@ useBrowser(...withCamera)
 const press = (page: Page, id: string) => page.click(`#${id}`)
 const row = (page: Page, jobId: string) => page.locator('#table_jobstodo > li').filter({ has: page.locator(`#button_startjob_${jobId}`) })
 
+async function showAll(page: Page) {
+  await press(page, 'button_length')
+  await page.getByText('Show 25 entries').click()
+}
+
 async function openList(page: Page) {
   await press(page, 'button_jobstodo')
   await page.waitForSelector('#table_jobstodo')
   await picture(page, 'jobstodo', { upright: true })
-  await press(page, 'button_length')
-  await page.getByText('Show 25 entries').click()
+  await showAll(page)
 }
 
 async function capture(page: Page, button: string) {
@@ -68,6 +72,11 @@ test('a job is accepted, reported on and started', async () => {
   await picture(page, 'userstatus-ready')
   await press(page, 'button_fitterstatus_close')
 
+  await row(page, '50001').locator('.button_details').click()
+  await press(page, 'button_changevehicle')
+  await press(page, 'button_cancel_vehiclechange')
+  await page.waitForSelector('#table_jobstodo')
+  await showAll(page)
   await press(page, 'button_startjob_50001')
   await passRiskAssessment(page)
   await page.waitForSelector('.vehicle')
