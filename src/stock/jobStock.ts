@@ -20,7 +20,7 @@ export const GetUnassignedNonTyreVehicleStock = (on: Queries = database) =>
 
 export type VanStockItem = Awaited<ReturnType<typeof GetUnassignedNonTyreVehicleStock>>[number]
 
-/** What the fitter picks for the job as a whole. It becomes the job's when that is paused or completed. */
+/** What the fitter picks for the job as a whole. It becomes the job's when the screen is left, but for a job that is cancelled or rejected. */
 export interface PickedStock {
   /** Not read yet where it is null. */
   free: VanStockItem[] | null

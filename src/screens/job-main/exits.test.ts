@@ -10,7 +10,7 @@ const jobId = '845001'
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const visit: Visit = {
   settings: {}, inspection: null, mileageComment: 'Kilometerstand', picked: [],
-  photos: { mileage: { image: 'data:new', source: 'Gallery' }, registration: { image: 'data:reg', source: 'Camera' } },
+  photos: { mileage: null, registration: null },
 }
 const never = async () => { throw new Error('Nothing is to be asked') }
 
@@ -21,6 +21,7 @@ const photos = () => rows(`select id, type, image, comment, imageSource from pho
 
 beforeEach(async () => {
   useBackOffice()
+  visit.photos = { mileage: { image: 'data:new', source: 'Gallery' }, registration: { image: 'data:reg', source: 'Camera' } }
   await answers('TabletAPI/SignalHeartbeat', null)
   session.set('currentjobid', jobId)
   device.set('currentVehicleContainer', 'VAN-7')
@@ -47,6 +48,9 @@ test('a job that lacks something stays open; its mileage photo is safe', async (
   expect(await job('status')).toEqual([4])
   expect((await photos()).map(([, , image]) => image)).toEqual(['data:new'])
   expect(await queue()).toEqual([])
+  await rows(`update photos set synced = 'true'`)
+  await completeJob(visit, never)
+  expect(await rows(`select synced from photos where type = 'Mileage'`)).toEqual([['true']])
 })
 
 test('with live stock the fitter is asked about tyres that were not fitted, and the warehouse hears of all in order', async () => {

@@ -1,25 +1,32 @@
-import { database, transaction, type Queries } from '@/database/connection'
-import { storeOnlyPhoto } from '@/jobs/photos'
+import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
+import { storeOnlyPhoto, type PhotoDetails } from '@/jobs/photos'
 
 interface Taken {
   image: string
   source: 'Camera' | 'Gallery'
+  isStored?: true
 }
 
-/** What was taken on this visit. It is stored when the screen is left for another of the job, and when the job is paused or completed. */
+/** What was taken on this visit. What could not be stored at once is stored with the next step that leaves the screen or closes the job. */
 export interface HeldPhotos {
   mileage: Taken | null
   registration: Taken | null
 }
 
-/** Again in place of the same photo, where an exit has failed in between. */
-export async function AddMileagePhotoToJob(jobId: string, { mileage }: HeldPhotos, comment: string, on: Queries = database) {
-  if (mileage) await storeOnlyPhoto(jobId, { type: 'Mileage', image: mileage.image, comment, imageSource: mileage.source }, on)
+/** Once: a photo that is written again is uploaded again. */
+async function store(jobId: string, taken: Taken | null, photo: Omit<PhotoDetails, 'image'> & { type: string }, on: Queries) {
+  if (!taken || taken.isStored) return
+  await transaction(async tx => {
+    await storeOnlyPhoto(jobId, { ...photo, image: taken.image }, tx)
+    whenCommitted(() => (taken.isStored = true))
+  }, on)
 }
 
-export async function SaveAdditionalPhotos_JobMain(jobId: string, { registration }: HeldPhotos, on: Queries = database) {
-  if (registration) await storeOnlyPhoto(jobId, { type: 'VehicleReg', image: registration.image, comment: 'Vehicle Image - Reg/Fleet Num' }, on)
-}
+export const AddMileagePhotoToJob = (jobId: string, { mileage }: HeldPhotos, comment: string, on: Queries = database) =>
+  store(jobId, mileage, { type: 'Mileage', comment, imageSource: mileage?.source }, on)
+
+export const SaveAdditionalPhotos_JobMain = (jobId: string, { registration }: HeldPhotos, on: Queries = database) =>
+  store(jobId, registration, { type: 'VehicleReg', comment: 'Vehicle Image - Reg/Fleet Num' }, on)
 
 export const saveHeldPhotos = (jobId: string, held: HeldPhotos, mileageComment: string) =>
   transaction(async tx => {
