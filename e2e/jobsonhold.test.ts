@@ -25,8 +25,9 @@ test('a job on hold is resumed, and so is one in whose middle the page ended, wi
   await picture(page, 'jobsonhold', { upright: true })
 
   const onServer = await jobs(page).filter({ has: page.locator('.button_resume:enabled') }).first().locator('.id dd').last().innerText()
-  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 403, times: 1 })
+  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 403, delay: 3000, times: 1 })
   await resume(page, onServer)
+  await picture(page, 'jobsonhold-resuming')
   await page.getByText('You are not authorised to access this job.').waitFor()
   await picture(page, 'jobsonhold-refused')
   await page.click('#button_ok')
