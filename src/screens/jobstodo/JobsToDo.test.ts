@@ -1,0 +1,97 @@
+// @vitest-environment jsdom
+import { Quasar } from 'quasar'
+import { createApp, type App } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { page } from '@/device/page'
+import { prompts } from '@/device/prompts'
+import JobsToDo from './JobsToDo.vue'
+
+vi.mock('@/device/backButton', () => ({ onBackButton: () => {} }))
+
+const allocation = '/KorvelAPI/JobAllocationCheck'
+const details = '/TabletAPI/GetJobDetails_ForJobId'
+const [job, other] = ['50001', '50007']
+let app: App
+
+beforeEach(async () => {
+  vi.stubGlobal('scrollTo', () => {})
+  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
+  useBackOffice()
+  const listed = { jobTypeId: 1, jobStatusId: 1, companyJobId: null, scheduledDate: null }
+  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [{ ...listed, jobId: Number(job) }, { ...listed, jobId: Number(other) }])
+  app = createApp(JobsToDo).use(Quasar)
+  app.mount(document.body.appendChild(document.createElement('div')))
+  await found('#table_jobstodo')
+})
+afterEach(() => {
+  app.unmount()
+  prompts.length = 0
+  document.body.innerHTML = ''
+})
+
+const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
+const found = (selector: string) => soon(() => {
+  const element = document.querySelector<HTMLElement>(selector)
+  if (!element) throw new Error(selector)
+  return element
+})
+const press = async (selector: string) => (await found(`${selector}:not([disabled])`)).click()
+const shownJobs = () => [...document.querySelectorAll('.button_start')].map(({ id }) => id.replace('button_startjob_', ''))
+const isReady = (jobId: string) => !document.querySelector(`#button_startjob_${jobId}`)!.hasAttribute('disabled')
+
+async function acceptFirst() {
+  await press('.button_details')
+  await press('#button_details_acceptjob')
+}
+
+async function told() {
+  const [prompt] = await soon(() => {
+    expect(prompts).toHaveLength(1)
+    return prompts
+  })
+  return prompt!
+}
+
+test.each([
+  [allocation, { body: false }, `This job (VantroID: ${job}) is no longer allocated to you.`, [other]],
+  ['/KorvelAPI/GetVehicleDetails', { body: null }, 'The vehicle associated with this job does not exist.', [job, other]],
+] as const)('an acceptance that fails at %s is told once, and the list can be used', async (path, answer, text, left) => {
+  await control('answers', { path, ...answer })
+  await acceptFirst()
+  expect(await told()).toMatchObject({ kind: 'alert', text })
+  prompts[0]!.answer(undefined as never)
+  expect(shownJobs()).toEqual(left)
+  expect(await rows('select id from jobs')).toEqual([])
+  await press('.button_details')
+  await found('#modal_details')
+})
+
+test('an accepted job can be started; a second one is accepted while the server is silent on the first', async () => {
+  await control('answers', { path: allocation, delay: 300, times: 1 })
+  await acceptFirst()
+  await soon(() => expect(document.querySelector('#modal_details')).toBeNull())
+  expect(isReady(job)).toBe(false)
+  await press('.button_details')
+  await press('#button_details_acceptjob')
+  await soon(() => expect([isReady(job), isReady(other)]).toEqual([true, true]))
+  expect(await rows('select id, status from jobs order by id')).toEqual([[job, 4], [other, 4]])
+})
+
+test('the screen can be left while a job is accepted', async () => {
+  await control('answers', { path: allocation, delay: 1500 })
+  await acceptFirst()
+  await press('#button_back')
+  await soon(() => expect(page.value.screen).toBe('home'))
+  expect(await rows('select id from jobs')).toEqual([])
+  await soon(async () => expect(await rows('select id, status from jobs')).toEqual([[job, 4]]))
+})
+
+test('what the server refuses to show is no longer on the list', async () => {
+  await control('answers', { path: details, status: 403 })
+  await press('.button_details')
+  expect(await told()).toMatchObject({ text: `This job (VantroID: ${job}) is no longer allocated to you.` })
+  expect(shownJobs()).toEqual([other])
+  expect((await asked()).some(({ path }) => path.endsWith('ReceivedByDevice_ForListOfJobs'))).toBe(true)
+})
