@@ -9,6 +9,8 @@ export const canOpen = (jobTypeId: number) => stands(screenFor(jobTypeId))
 
 /** Makes a job the current one. Gives the screen on which it is worked on. */
 export function openJob(jobId: string, jobTypeId: number): ScreenName {
+  // The page can have ended in the middle of another.
+  if (session.get('currentjobid') !== jobId) for (const key of ['vehicledata', 'policiesShown'] as const) session.remove(key)
   session.set('currentjobid', jobId)
   session.set('job_current_type', String(jobTypeId))
   const screen = screenFor(jobTypeId)

@@ -43,8 +43,10 @@ test('a job of the device is resumed without a connection, one of the server is 
   await rows(`insert into jobs (id, status) values ('7', 9)`)
   await control('answers', { path: heartbeat, status: 0, times: 2 })
   expect(await resumeJob('50013', 1)).toBe('notDownloaded')
+  // Of a job in whose middle the page ended.
+  for (const [key, value] of [['currentjobid', '6'], ['vehicledata', '{}'], ['policiesShown', 'true']] as const) session.set(key, value)
   expect(await resumeJob('7', 1)).toEqual({ opens: 'job-main' })
-  expect([session.get('currentjobid'), session.get('job_current_type')]).toEqual(['7', '1'])
+  expect((['currentjobid', 'job_current_type', 'vehicledata', 'policiesShown'] as const).map(key => session.get(key))).toEqual(['7', '1', null, null])
   useBackOffice()
   await control('answers', { path: '/KorvelAPI/GetAllPhotos_ForJobId', status: 500, times: 1 })
   for (const [jobId, type] of [['50013', 1], ['50015', 3]] as const) expect(await resumeJob(jobId, type)).toHaveProperty('opens')
