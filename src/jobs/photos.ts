@@ -38,9 +38,9 @@ export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: stri
     return AddOrUpdateJobPhoto(jobId, { ...photo, photoId: stored?.id }, tx)
   }, on)
 
-export async function AddOrUpdateJobPhoto_MultipleDetails(jobId: string, photos: readonly PhotoDetails[], on: Queries = database) {
-  if (photos.length) await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)
-}
+/** Gives their ids, as for one. */
+export const AddOrUpdateJobPhoto_MultipleDetails = async (jobId: string, photos: readonly PhotoDetails[], on: Queries = database): Promise<number[]> =>
+  photos.length ? (await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)).map(({ id }) => id!) : []
 
 const photosOf = (jobId: string, on: Queries) => on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
 

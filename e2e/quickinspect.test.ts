@@ -1,0 +1,71 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+
+useBrowser(...withCamera)
+
+/** The sample company has the tyre report in its place. */
+async function openInspection(page: Page) {
+  await page.evaluate(() => window.brenlow.openPage('quickinspect'))
+  await page.waitForSelector('#all.shown #table_quickinspection')
+}
+
+test('a fitter inspects every wheel with a photo, finds it again, and completes the inspection of an audit', async () => {
+  const page = await openApp(await device())
+  await signIn(page)
+  await openJob(page, '50054')
+  await openInspection(page)
+  const wheels = await page.locator('.wheel').evaluateAll(all => all.map(wheel => (wheel as HTMLElement).dataset.wheel!))
+  const [first, second] = wheels as [string, string]
+
+  await page.click(`#input_treaddepthouter_${first}`)
+  for (const typed of ['12,35', '11.5', '11.8', '120']) {
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Enter')
+  }
+  expect(await page.inputValue(`#input_treaddepthouter_${first}`)).toBe('12.4')
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe(`input_treaddepthouter_${second}`)
+
+  await page.click('#button_save')
+  await page.click('#button_ok')
+  await page.waitForSelector(`#input_treaddepthouter_${second}:focus`)
+  await picture(page, 'quickinspect-marked')
+  for (const wheel of wheels.slice(1)) await page.fill(`#input_treaddepthinner_${wheel}`, '6.2')
+
+  await page.click(`[data-wheel="${second}"] .code`)
+  await page.click(`#checkbox_followupworkrequired_${second}`)
+  await page.click(`#select_worktodo_${second}`)
+  await page.locator('.options .q-item').first().click()
+  await page.click(`#checkbox_createfollowupjob_${second}`)
+  await page.click(`#select_workpriority_${second}`)
+  await page.locator('.options .q-item').first().click()
+  await page.fill(`#input_comments_${second}`, 'Inner shoulder worn to the cord')
+  await picture(page, 'quickinspect', { upright: true })
+
+  await page.click('#btn_takeaditionalphotos')
+  await page.click(`#photos_${second} .button`)
+  await page.click('#button_take_photo')
+  await page.waitForSelector(`#imagepreview_${second} img`)
+  await picture(page, 'quickinspect-photos')
+  await page.click('#button_additionalphotos_close')
+  await page.click('#button_save')
+  await page.waitForSelector('#all.shown .vehicle')
+
+  await openInspection(page)
+  expect(await page.inputValue(`#input_treaddepthouter_${first}`)).toBe('12.4')
+  await page.click('#btn_takeaditionalphotos')
+  await page.waitForSelector(`#imagepreview_${second} img`)
+  await page.click('#button_additionalphotos_close')
+
+  await page.evaluate(() => {
+    sessionStorage.setItem('job_current_type', '5')
+    window.brenlow.openPage('quickinspect')
+  })
+  await page.waitForSelector('#all.shown #button_audit_save')
+  await page.click(`[data-wheel="${second}"] .code`)
+  await picture(page, 'quickinspect-audit')
+  await page.click('#button_audit_save')
+  await page.click('#button_areyousure_complete_yes')
+  await page.waitForSelector('#all.shown #button_logout')
+  expect(await sql(page, `select status, quickinspectcomplete from jobs where id = '50054'`)).toEqual([{ status: 9, quickinspectcomplete: 'true' }])
+})

@@ -1,0 +1,78 @@
+import { database, type Queries } from '@/database/connection'
+import { WorkItemType } from '@/database/kinds'
+import { failure } from '@/database/log'
+import { allDecoded, one, run } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
+import { encodeText, flagOf, wholeNumber } from '@/database/text'
+
+// An inspection writes one work item a wheel: the first that has no parent there, whatever its type, or a new one.
+
+type Stored = string | number | null
+
+/** How a value of the grid stands in the work item. */
+interface Cell<Value> {
+  column: keyof Schema['workitems']
+  shown: (stored: Stored) => Value
+  stored: (value: Value) => Stored
+}
+
+interface Wheel {
+  wheelPosition: string
+}
+
+/** Of a row's values; an update leaves alone what has none. */
+export type Cells<Row extends Wheel> = { readonly [Field in Exclude<keyof Row, 'wheelPosition'>]: Cell<Row[Field]> }
+
+export const reading = (column: Cell<string>['column']): Cell<string> => ({
+  column, shown: stored => String(stored ?? ''), stored: typed => (typed === '' ? null : Number(typed)),
+})
+export const tick = (column: Cell<boolean>['column']): Cell<boolean> => ({ column, shown: stored => stored === 'true', stored: flagOf })
+export const choice = (column: Cell<number | null>['column']): Cell<number | null> => ({ column, shown: wholeNumber, stored: wholeNumber })
+export const words = (column: Cell<string>['column']): Cell<string> => ({ column, shown: stored => String(stored ?? ''), stored: encodeText })
+
+const fieldsOf = <Row extends Wheel>(cells: Cells<Row>) => Object.entries(cells) as [keyof Row, Cell<unknown>][]
+
+const itemOf = <Row extends Wheel>(row: Row, cells: Cells<Row>) =>
+  Object.fromEntries(fieldsOf(cells).map(([field, { column, stored }]) => [column, stored(row[field])]))
+
+const parentless = (jobId: string, on: Queries) =>
+  on.selectFrom('workitems').where('jobid', '=', jobId).where('parentworkitemid', 'is', null).orderBy('id')
+
+/** A row for each wheel, with what is stored there. */
+export async function RetrieveDetailsFromDatabase<Row extends Wheel>(
+  jobId: string, wheelPositions: readonly string[], cells: Cells<Row>, on: Queries = database,
+): Promise<Row[]> {
+  const items = await allDecoded(parentless(jobId, on).selectAll(),
+    failure('LoadDetails/RetrieveDetailsFromDatabase', 'Failed to load tyre details from database', 203, 'quickinspect'))
+  return wheelPositions.map(wheelPosition => {
+    const item = items.find(({ wheelposition }) => wheelposition === wheelPosition)
+    const values = fieldsOf(cells).map(([field, { column, shown }]) => [field, shown(item?.[column] ?? null)])
+    return { wheelPosition, ...Object.fromEntries(values) } as Row
+  })
+}
+
+async function CheckForExistingResults(jobId: string, wheelPosition: string, tx: Queries): Promise<number | null> {
+  const item = await one(parentless(jobId, tx).select('id').where('wheelposition', '=', wheelPosition).limit(1),
+    failure('SaveDetails/CheckForExistingResults', 'Failed to determine existing work item Id', 203, 'quickinspect'))
+  return item?.id ?? null
+}
+
+const UpdateExistingWorkItem = (id: number, item: Record<string, Stored>, tx: Queries) =>
+  run(tx.updateTable('workitems').set(item).where('id', '=', id),
+    failure('SaveDetails/UpdateExistingWorkItem', `Failed to update work item ${id}`, 202, 'quickinspect'))
+
+/** Its date says only that it is done. */
+const CreateNewWorkItem = (jobId: string, wheelPosition: string, item: Record<string, Stored>, tx: Queries) =>
+  run(tx.insertInto('workitems').values({
+    ...item, jobid: jobId, wheelposition: wheelPosition, workitemtypeid: WorkItemType.QuickInspection, isparent: 'true', tabletinitiated: 'true',
+    completeddate: 1,
+  }), failure('SaveDetails/CreateNewWorkItem', 'Failed to create quick inspect work item', 201, 'quickinspect'))
+
+/** Belongs into the transaction of the save. */
+export async function ProcessQuickInspections<Row extends Wheel>(jobId: string, rows: readonly Row[], cells: Cells<Row>, tx: Queries) {
+  for (const row of rows) {
+    const existing = await CheckForExistingResults(jobId, row.wheelPosition, tx)
+    const item = itemOf(row, cells)
+    await (existing === null ? CreateNewWorkItem(jobId, row.wheelPosition, item, tx) : UpdateExistingWorkItem(existing, item, tx))
+  }
+}

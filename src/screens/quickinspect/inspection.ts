@@ -1,0 +1,140 @@
+import { localDateTimeText } from '@/device/clock'
+import { stands, type ScreenName } from '@/device/page'
+import { session } from '@/device/stores'
+import {
+  CompleteVehicleAudit, PauseQuickInspectAudit, SetEndDateForAuditChild, SetTotalMinutesWorkedForAuditChild, UpdateAuditVehicleData,
+  UpdateVehicleAuditInspectType,
+} from '@/audits/jobs'
+import { transaction, type Queries } from '@/database/connection'
+import { JobStatus, JobType } from '@/database/kinds'
+import { failure, logInfo } from '@/database/log'
+import { one } from '@/database/query'
+import { choice, ProcessQuickInspections, reading, RetrieveDetailsFromDatabase, tick, words, type Cells } from '@/jobs/inspectionItems'
+import { saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
+import type { Inspection } from '@/jobs/kind'
+import { roundStringNumber } from '@/jobs/rounding'
+import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
+import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { currentVehicle } from '@/vehicles/current'
+
+/** Its id may change at any moment. */
+export const currentJobId = () => session.get('currentjobid')!
+
+/** What is found at one wheel. The readings are as typed. */
+export type QuickInspectionRow = {
+  wheelPosition: string
+  treadDepthOuter: string
+  treadDepthMiddle: string
+  treadDepthInner: string
+  pressure: string
+  isRegrooved: boolean
+  followUpWorkRequired: boolean
+  CreateFollowupWork: boolean
+  comments: string
+  workPriority: number | null
+  followUpWorkOption: number | null
+}
+
+export const cells: Cells<QuickInspectionRow> = {
+  treadDepthOuter: reading('treaddepthouter'),
+  treadDepthMiddle: reading('treaddepthmiddle'),
+  treadDepthInner: reading('treaddepthinner'),
+  pressure: reading('pressure'),
+  isRegrooved: tick('hasbeenregrooved'),
+  followUpWorkRequired: tick('followupworkrequired'),
+  CreateFollowupWork: tick('CreateFollowupWork'),
+  comments: words('comments'),
+  workPriority: choice('workPriority'),
+  followUpWorkOption: choice('followUpWorkOption'),
+}
+
+export const decimals = { treadDepthOuter: 1, treadDepthMiddle: 1, treadDepthInner: 1, pressure: 2 } as const
+
+export async function loadRows(): Promise<QuickInspectionRow[]> {
+  const rows = await RetrieveDetailsFromDatabase(currentJobId(), currentVehicle()?.wheelPositions ?? [], cells)
+  for (const row of rows) {
+    for (const [field, places] of Object.entries(decimals) as [keyof typeof decimals, number][]) {
+      if (row[field]) row[field] = roundStringNumber(row[field], places, 3) ?? row[field]
+    }
+  }
+  return rows
+}
+
+/** Null for a job that is no inspection. One of an audit stays that, whatever was inspected before. */
+export function inspectionMode(): Inspection | null {
+  const type = Number(session.get('job_current_type'))
+  if (type === JobType.FleetInspection) return 'audit'
+  return type === JobType.ScheduledWork && session.get('individualAudit') !== null ? 'individual' : null
+}
+
+export const hasTreadDepth = ({ treadDepthOuter, treadDepthMiddle, treadDepthInner }: QuickInspectionRow) =>
+  [treadDepthOuter, treadDepthMiddle, treadDepthInner].some(depth => Number(depth) > 0)
+
+/** All that a save writes. */
+export interface Sheet {
+  rows: readonly QuickInspectionRow[]
+  photos: readonly InspectionPhoto[]
+}
+
+export const SaveDetails = ({ rows, photos }: Sheet, on?: Queries) =>
+  transaction(async tx => {
+    await saveInspectionPhotos(currentJobId(), photos, 'Quick Inspect', tx)
+    await ProcessQuickInspections(currentJobId(), rows, cells, tx)
+  }, on)
+
+const CheckForWorkitems = async (jobId: string, tx: Queries) =>
+  (await one(tx.selectFrom('workitems').select('id').where('jobid', '=', jobId).limit(1),
+    failure('CheckForWorkItems', 'Failed to query workitems', 201, 'quickinspect'))) !== null
+
+/** Where the audit has found the vehicle. */
+const seen = (lastInspected: string, tx: Queries) => {
+  const { vehicleId, locationid } = currentVehicle()!
+  return UpdateAuditVehicleData(vehicleId, locationid, lastInspected, tx)
+}
+
+/** It goes to the server with its audit. Without any work it stays open, and the answer is false. */
+export const completeAuditInspection = (sheet: Sheet) =>
+  transaction(async tx => {
+    await SaveDetails(sheet, tx)
+    const jobId = currentJobId()
+    if (!(await CheckForWorkitems(jobId, tx))) return false
+    await seen(localDateTimeText(), tx)
+    await SetEndDateForAuditChild(jobId, tx)
+    await SetTotalMinutesWorkedForAuditChild(jobId, tx)
+    await UpdateVehicleAuditInspectType(jobId, false, true, tx)
+    await CompleteVehicleAudit(jobId, true, false, tx)
+    await PauseQuickInspectAudit(jobId, tx)
+    return true
+  })
+
+export const pauseAuditInspection = (sheet: Sheet) =>
+  transaction(async tx => {
+    await SaveDetails(sheet, tx)
+    await seen('NULL', tx)
+    await UpdateVehicleAuditInspectType(currentJobId(), false, true, tx)
+    await PauseQuickInspectAudit(currentJobId(), tx)
+  })
+
+/** What was saved before goes to the server first. */
+export async function cancelAuditInspection() {
+  await transaction(async tx => {
+    const jobId = currentJobId()
+    await UpdateJobLocalCopy(jobId, false, {}, tx)
+    await AddJobToUploadQueue(jobId, false, tx)
+    await AddCancelledJobToUploadQueue(jobId, tx)
+    await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
+  })
+  await logInfo({
+    file: 'quickinspect', location: 'cancel child audit job confirm', description: `Cancelled job ${currentJobId()} (awaiting upload)`, details: 'Inspection',
+  })
+}
+
+/** The audit becomes the current job again. Gives the screen that is opened next. */
+export function returnToAudit(): ScreenName {
+  const audit = session.get('parentjobid')
+  if (audit) session.set('currentjobid', audit)
+  session.set('job_current_type', String(JobType.FleetAudit))
+  const screen: string = 'fleetauditmain'
+  return stands(screen) ? screen : 'home'
+}
