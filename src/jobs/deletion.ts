@@ -1,10 +1,12 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
+import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 
-/** With its work items and photos. */
+/** With its work items and photos, and the reports of the way to it: if it is allocated again, that is another way. */
 export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
+    await DeleteQueuedFitterStatusUpdate(jobId, tx)
     await run(tx.deleteFrom('jobs').where('id', '=', jobId),
       failure('DeleteJob_ForJobId', 'Failed to delete job entry', 204))
     await DeleteWorkItems_ForJobId(jobId, tx)

@@ -31,15 +31,25 @@ const marks = async () => {
 }
 
 test('the server\'s list shows what is accepted, and not what has gone on here', async () => {
-  await answers(list, [job(1), job(2), job(3, 4), job(4, 26), job(5, 4), job(6), job(7), job(8), job(9, 4)])
+  await answers(list, [job(1), job(2), job(3, 4), job(4, 26), job(5, 4), job(6), job(7), job(8), job(9, 4), job(10, 4), job(11, 4)])
   await held('2', 4, 1)
   await held('20', 24, 1)
   await held('5', 9, 1)
   await held('6', 12, 3)
   await held('7', 9, 6)
   await held('9', 4, 6, 'true')
+  await held('10', 11, 6, 'true')
+  await held('11', 15, 1, 'true')
   await rows(`insert into queue_statusupdates (jobid, statusid) values ('8', 6), ('1', 4)`)
-  expect(await marks()).toEqual(['1 2+ 3+ 4+ 7', '2 20 3 4 5 9'])
+  expect(await marks()).toEqual(['1 2+ 3+ 4+ 7', '2 20 3 4 5 9 10 11'])
+})
+
+test('an accepted audit of which the server has yet to hear stays accepted', async () => {
+  await answers(list, [job(1, 1, { jobTypeId: 4 })])
+  await held('1', 4, 4)
+  await rows(`insert into queue_statusupdates (jobid, statusid) values ('1', 4)`)
+  expect(await marks()).toEqual(['1+', '1'])
+  expect(await rows('select id from jobs')).toEqual([['1']])
 })
 
 test('accepted audits that are no longer the fitter\'s go, with their work; all else stays', async () => {

@@ -110,33 +110,38 @@ type Held = Awaited<ReturnType<typeof heldJobs>>[number]
 
 const isOfAudit = ({ jobtypeid }: Held) => jobtypeid === null || jobtypeid === JobType.FleetAudit || jobtypeid === JobType.FleetInspection
 
-const left = [JobStatus.Paused, JobStatus.Completed, JobStatus.Sent] as const
+const left = [JobStatus.Paused, JobStatus.Sent] as const
+/** The server has yet to hear of it. */
+const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Cancelled] as const
 const ordinary = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly] as const
 const among = (list: readonly number[], value: number | null) => list.includes(value!)
 
 /** Begun here, or done with: whatever the server says, it waits for the fitter no more, or on another list. */
-const isInHand = ({ status, jobtypeid, isCutShort }: Held) => isCutShort || (among(left, status) && among(ordinary, jobtypeid))
+const isInHand = ({ status, jobtypeid, isCutShort }: Held) =>
+  isCutShort || among(ended, status) || (among(left, status) && among(ordinary, jobtypeid))
 
 /** Audits and inspections that the fitter had accepted and that are no longer his. */
-async function CheckForRecalledJobs(held: readonly Held[], acceptedOnServer: readonly string[]) {
-  const recalled = held.filter(job =>
-    job.status === JobStatus.Accepted && !job.isCutShort && isOfAudit(job) && !acceptedOnServer.includes(job.id!))
+async function CheckForRecalledJobs(held: readonly Held[], acceptedJobs: readonly string[]) {
+  const recalled = held.filter(job => job.status === JobStatus.Accepted && !job.isCutShort && !acceptedJobs.includes(job.id!))
   if (!recalled.length) return
   await transaction(async tx => {
     for (const { id } of recalled) await DeleteJob_ForJobId(id!, tx)
   })
 }
 
-async function onlineList(available: readonly AvailableJobRecord[]): Promise<ToDoList> {
+/** The jobs of which the server has yet to hear that they are accepted, or rejected. */
+const untoldJobs = async () => ({
+  accepted: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Accepted),
+  rejected: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected),
+})
+
+async function onlineList(available: readonly AvailableJobRecord[], untold: Awaited<ReturnType<typeof untoldJobs>>): Promise<ToDoList> {
   const acceptedOnServer = available.filter(({ jobStatusId }) => countsAsAccepted(jobStatusId)).map(({ jobId }) => String(jobId))
   const held = await heldJobs()
-  const acceptedHere = held.filter(job => job.isToDo && !isOfAudit(job)).map(({ id }) => id!)
-  const hidden = [
-    ...(await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected)),
-    ...held.filter(isInHand).map(({ id }) => id!),
-  ]
-  await CheckForRecalledJobs(held, acceptedOnServer)
+  const acceptedHere = held.filter(job => job.isToDo && (!isOfAudit(job) || untold.accepted.includes(job.id!))).map(({ id }) => id!)
+  const hidden = [...untold.rejected, ...held.filter(isInHand).map(({ id }) => id!)]
   const acceptedJobs = [...new Set([...acceptedHere, ...acceptedOnServer])]
+  await CheckForRecalledJobs(held, acceptedJobs)
   const listed = available.filter(({ jobId }) => !hidden.includes(String(jobId)))
     .map(job => ({ ...job, jobId: String(job.jobId), scheduled: serverTime(job.scheduledDate) }))
   return { jobs: await rowsOf(listed, acceptedJobs), acceptedJobs, isOnline: true }
@@ -144,9 +149,11 @@ async function onlineList(available: readonly AvailableJobRecord[]): Promise<ToD
 
 /** The server's list, or the device's where the server can't be asked. */
 export async function PopulateToDoList(): Promise<ToDoList> {
-  const isThere = (await CheckConnectionToServer()).quality !== 'none'
-  const available = isThere ? await inPassing(LoadJobsToDo()) : null
-  return available ? onlineList(available) : offlineList()
+  if ((await CheckConnectionToServer()).quality === 'none') return offlineList()
+  // Before the server makes its list: it can hear of them meanwhile.
+  const untold = await untoldJobs()
+  const available = await inPassing(LoadJobsToDo())
+  return available ? onlineList(available, untold) : offlineList()
 }
 
 /** With fitter statuses a job starts once its estimated completion has been told. */
