@@ -51,11 +51,24 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   await page.click('#button_save')
   await page.waitForSelector('#all.shown .vehicle')
 
+  // On its own: no wheel has to be measured, and only the arrow leads back.
+  await page.evaluate(() => {
+    sessionStorage.setItem('job_current_type', '2')
+    sessionStorage.setItem('individualAudit', 'true')
+  })
   await openInspection(page)
   expect(await page.inputValue(`#input_treaddepthouter_${first}`)).toBe('12.4')
   await page.click('#btn_takeaditionalphotos')
   await page.waitForSelector(`#imagepreview_${second} img`)
   await page.click('#button_additionalphotos_close')
+  await page.goBack()
+  await picture(page, 'quickinspect-individual')
+  await page.fill(`#input_treaddepthinner_${second}`, '')
+  await page.click('#button_save')
+  await page.waitForSelector('#all.shown .vehicle')
+  await openInspection(page)
+  await page.click('#button_back')
+  await page.waitForSelector('#all.shown .vehicle')
 
   await page.evaluate(() => {
     sessionStorage.setItem('job_current_type', '5')
