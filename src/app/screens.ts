@@ -8,6 +8,7 @@ import JobMain from '@/screens/job-main/JobMain.vue'
 import JobPhotos from '@/screens/job-photos/JobPhotos.vue'
 import JobsOnHold from '@/screens/jobsonhold/JobsOnHold.vue'
 import JobsToDo from '@/screens/jobstodo/JobsToDo.vue'
+import NewJob from '@/screens/newjob/NewJob.vue'
 import QuickInspect from '@/screens/quickinspect/QuickInspect.vue'
 import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue'
 import Schema from '@/screens/schema/Schema.vue'
@@ -21,6 +22,7 @@ export const screens: Record<ScreenName, Component> = {
   'job-photos': JobPhotos,
   jobsonhold: JobsOnHold,
   jobstodo: JobsToDo,
+  newjob: NewJob,
   quickinspect: QuickInspect,
   reassignpositions: ReassignPositions,
   schema: Schema,

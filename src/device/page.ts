@@ -10,6 +10,7 @@ export const screenNames = [
   'job-photos',
   'jobsonhold',
   'jobstodo',
+  'newjob',
   'quickinspect',
   'reassignpositions',
   'schema',

@@ -40,6 +40,12 @@ export interface VehicleSearch {
 
 export const emptySearch = (): VehicleSearch => ({ typed: '', byFleetNumber: false, found: null })
 
+/** Whoever has it. */
+export async function findAnywhere(typed: string, byRegistration: boolean): Promise<Found> {
+  const vehicles = await GetVehicleByRegOrFleetCode(typed, byRegistration)
+  return { vehicles: vehicles ? await MatchCompanyNamesToVehicles(vehicles) : [] }
+}
+
 export async function findInFleet(typed: string, byRegistration: boolean, fleetId: Id): Promise<Found> {
   const named = (await GetVehicleByRegOrFleetCode(typed, byRegistration)) ?? []
   const vehicles = named.filter(({ fleetid }) => wholeNumber(fleetid) === wholeNumber(fleetId))

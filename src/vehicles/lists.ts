@@ -1,15 +1,24 @@
 import { sql } from 'kysely'
+import { session } from '@/device/stores'
 import { database } from '@/database/connection'
 import { failure } from '@/database/log'
 import { allDecoded, beginsWith, contains, type Choice } from '@/database/query'
-import type { Id } from '@/database/text'
+import { wholeNumber, type Id } from '@/database/text'
 
 const shown = 15
 
+const fleets = (typed: string) =>
+  database.selectFrom('cache_fleetdata').select([sql<number>`id`.as('value'), sql<string>`fullname`.as('text')])
+    .where(contains('fullname', typed)).orderBy('name').limit(shown)
+
 /** What lists offer while the fitter types. Without a fleet it is the vehicles of all. */
 export const findFleets = (typed: string, screen: string): Promise<Choice[]> =>
-  allDecoded(database.selectFrom('cache_fleetdata').select([sql<number>`id`.as('value'), sql<string>`fullname`.as('text')])
-    .where(contains('fullname', typed)).orderBy('name').limit(shown), failure('RefreshDataSource', 'Failed to search for fleet', 203, screen))
+  allDecoded(fleets(typed), failure('RefreshDataSource', 'Failed to search for fleet', 203, screen))
+
+/** Those of the fitter's company in which he may enter a vehicle. */
+export const findFleetsForNewVehicle = (typed: string, screen: string): Promise<Choice[]> =>
+  allDecoded(fleets(typed).where('allowVehicleCreation', '=', 'true').where('companyid', '=', wholeNumber(session.get('usercompanyid'))),
+    failure('RefreshDataSource', 'Failed to search for fleet for new vehicle', 203, screen))
 
 /** Without what stands for "no vehicle". */
 const vehicles = (fleetId: Id) =>

@@ -14,7 +14,7 @@ import { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { GetAssignedAllocatedTyreStockByJobId, GetFittedCasingsByJobId } from '@/stock/jobStock'
 import { currentVehicle } from '@/vehicles/current'
-import { currentVehicleType } from './details'
+import { currentVehicleType } from '@/vehicles/type'
 import { UpdateUnassignedWorkItemsCounter } from './job'
 import type { jobMainTexts } from './texts'
 

@@ -5,6 +5,7 @@ import { oneDecoded } from '@/database/query'
 import { encodeText, flagOf, wholeNumber } from '@/database/text'
 import type { GetTabletJobById } from '@/jobs/lookups'
 import { changeJob, SetJobIsLabour, UpdateJobVehicleType } from '@/jobs/updates'
+import { setCurrentVehicleType, type CurrentVehicleType } from '@/vehicles/type'
 
 type Row = NonNullable<Awaited<ReturnType<typeof GetTabletJobById>>>
 
@@ -67,19 +68,6 @@ export const storeRates = (details: Record<Rate, boolean>) =>
   store(picked(rates, key => flagOf(details[key])), 'modal_ratesandcharges on approve')
 
 export const storeLabour = (isLabour: boolean) => SetJobIsLabour(currentJobId(), isLabour)
-
-export interface CurrentVehicleType {
-  vehicleTypeId: number
-  vehicleTypeName: string
-}
-
-/** By it the wheels of the job are checked. */
-export const currentVehicleType = () => JSON.parse(session.get('currentVehicleType') ?? 'null') as CurrentVehicleType | null
-
-export function setCurrentVehicleType(type: CurrentVehicleType | null) {
-  if (type) session.set('currentVehicleType', JSON.stringify(type))
-  else session.remove('currentVehicleType')
-}
 
 export async function ChangeVehicleType(type: CurrentVehicleType) {
   await UpdateJobVehicleType(currentJobId(), type.vehicleTypeId)

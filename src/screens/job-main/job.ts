@@ -1,8 +1,8 @@
 import { localDateTimeText } from '@/device/clock'
 import { deviceIdentifier } from '@/device/identity'
-import { device, session } from '@/device/stores'
+import { session } from '@/device/stores'
 import { CreateLogEntry, message, Reported, told } from '@/database/log'
-import { isSet, wholeNumber } from '@/database/text'
+import { isSet } from '@/database/text'
 import { GetCountOfUnassignedWorkItems } from '@/jobs/counts'
 import { GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy } from '@/jobs/inspections'
 import { inspectionOf } from '@/jobs/kind'
@@ -12,11 +12,11 @@ import { GetMileagePhotoDetailsByJob, GetRegPhotoDetailsByJob } from '@/jobs/pho
 import { GetWheelWork } from '@/jobs/wheelWork'
 import { GetFleetRecord_ByFleetId } from '@/reference/fleets'
 import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId } from '@/reference/policies'
-import { GetAllVehicleTypes } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 import type { CurrentVehicle } from '@/vehicles/current'
-import { detailsOf, setCurrentVehicleType } from './details'
+import { readVehicleTypes } from '@/vehicles/type'
+import { detailsOf } from './details'
 import { FindVehicleDetails, ZeroVehicleIdCheck } from './vehicle'
 
 interface Named {
@@ -70,16 +70,6 @@ async function readPolicies({ fleetid }: Job) {
   return [...await GetTabletPolicyDetails_ByFleetId(fleetid) ?? [], ...(fleet ? await GetCompanyPolicies_ByFleetCompanyId(fleet.companyid) : [])]
 }
 
-/** The job's own, or the device's; the screens of the job's wheels go by it. */
-async function readVehicleTypes({ vehicleTypeId }: Job, { EnableVehicleTypes }: CompanySettings) {
-  if (!EnableVehicleTypes) return { types: [], chosen: null }
-  const types = (await inPassing(GetAllVehicleTypes()) ?? []).map(type => ({ value: type.vehicleTypeId!, text: type.vehicleTypeName ?? '' }))
-  const id = wholeNumber(vehicleTypeId) ?? wholeNumber(device.get('DefaultVehicleType'))
-  const chosen = types.find(({ value }) => value === id) ?? null
-  setCurrentVehicleType(id === null ? null : { vehicleTypeId: id, vehicleTypeName: chosen?.text ?? '' })
-  return { types, chosen }
-}
-
 function readInspection(job: Job) {
   const inspection = inspectionOf(job)
   if (inspection === 'individual') session.set('individualAudit', 'true')
@@ -103,7 +93,7 @@ export async function openJob(jobId: string, settings: CompanySettings = {}) {
   if (!job) throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
   try {
     const inspection = readInspection(job)
-    const vehicleTypes = await readVehicleTypes(job, settings)
+    const vehicleTypes = await readVehicleTypes(job.vehicleTypeId, settings)
     const work = await readWork(jobId, job)
     const isTabletInitiated = job.tabletinitiated === 'true'
     session.set('isTabletInitiated', String(isTabletInitiated))

@@ -1,0 +1,28 @@
+import type { Insertable } from 'kysely'
+import { database, transaction, type Queries } from '@/database/connection'
+import { failure } from '@/database/log'
+import { run } from '@/database/query'
+import { words } from '@/database/rows'
+import type { Schema } from '@/database/schema/schema'
+import { companySettings } from '@/server/companySettings'
+import { AddNewJobToUploadQueue, type MadeJob } from '@/upload/newJobs'
+import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
+
+/**
+ * A job that the fitter makes stands on the device as soon as it waits for the server, with the answers to its risk assessment.
+ * `own` is what only jobs of its kind have. Gives its temporary id.
+ */
+export const CreateNewJob = (
+  job: MadeJob, answers: RiskAnswers, own: Partial<Insertable<Schema['jobs']>> = {}, on: Queries = database,
+): Promise<string> =>
+  transaction(async tx => {
+    const id = await AddNewJobToUploadQueue(job, companySettings(), tx)
+    await run(tx.insertInto('jobs').values({
+      id, companyjobid: null, batchnumber: id, jobtypeid: job.jobTypeId, fleetid: job.fleetId, vehicleid: job.vehicleId,
+      vehiclevrm: words(job.vrm ?? ''), location: words(job.location), starteddate: job.startedDate, tabletinitiated: 'true', ...own,
+    }), failure('CreateNewJob', 'Failed to store the new job', 201))
+    await run(tx.deleteFrom('currentjob_latesttyrevalues'),
+      { ...failure('CreateNewJob', 'Failed to clear down existing job details', 204), alert: 'Failed to clear down existing job details' })
+    await QueueRiskAnswers(id, answers, tx)
+    return id
+  }, on)

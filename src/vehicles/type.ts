@@ -1,0 +1,28 @@
+import { device, session } from '@/device/stores'
+import { wholeNumber, type Id } from '@/database/text'
+import { GetAllVehicleTypes } from '@/reference/vehicleTypes'
+import type { CompanySettings } from '@/server/companySettings'
+import { inPassing } from '@/server/failures'
+
+export interface CurrentVehicleType {
+  vehicleTypeId: number
+  vehicleTypeName: string
+}
+
+/** By it the wheels of the job are checked. */
+export const currentVehicleType = () => JSON.parse(session.get('currentVehicleType') ?? 'null') as CurrentVehicleType | null
+
+export function setCurrentVehicleType(type: CurrentVehicleType | null) {
+  if (type) session.set('currentVehicleType', JSON.stringify(type))
+  else session.remove('currentVehicleType')
+}
+
+/** The job's own, or the device's; the screens of the job's wheels go by it. */
+export async function readVehicleTypes(ofJob: Id, { EnableVehicleTypes }: CompanySettings) {
+  if (!EnableVehicleTypes) return { types: [], chosen: null }
+  const types = (await inPassing(GetAllVehicleTypes()) ?? []).map(type => ({ value: type.vehicleTypeId!, text: type.vehicleTypeName ?? '' }))
+  const id = wholeNumber(ofJob) ?? wholeNumber(device.get('DefaultVehicleType'))
+  const chosen = types.find(({ value }) => value === id) ?? null
+  setCurrentVehicleType(id === null ? null : { vehicleTypeId: id, vehicleTypeName: chosen?.text ?? '' })
+  return { types, chosen }
+}
