@@ -45,6 +45,13 @@ test('a started job stands on hold until it ends; the reports of the way go with
   expect(await GetIdsOfJobsOnHold()).toEqual([])
 })
 
+test('a job that was paused elsewhere stands on hold here once it is resumed', async () => {
+  await accept()
+  expect(await GetIdsOfJobsOnHold()).toEqual([])
+  await markResumed(jobId)
+  expect(await GetIdsOfJobsOnHold()).toEqual([jobId])
+})
+
 test.each([
   [{}, { comments: `can't`, reasonId: 6 }, [['status', 6, null]], ['can%27t', 6, null]],
   [live, { comments: '', reasonId: 2 }, [['LiveStockTransaction', null, 'RejectInvoice'], ['status', 6, null]], ['', 2, 41]],
@@ -65,6 +72,7 @@ test.each([
   ['accepted', () => accept(), 'insert on uploadqueue'],
   ['accepted', () => accept(live), 'insert on workitems'],
   ['started', () => markStarted(jobId, []), 'insert on uploadqueue'],
+  ['resumed', () => markResumed(jobId), 'insert on uploadqueue'],
   ['rejected', () => markJobRejected(jobId, { comments: '', reasonId: 1 }, live), 'delete on jobs'],
 ])('a job is %s whole or not at all', async (_, step, fault) => {
   if (!fault.includes('workitems')) await rows(`insert into jobs (id, status) values (?, 1)`, jobId)

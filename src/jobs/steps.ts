@@ -1,5 +1,6 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
+import { failure } from '@/database/log'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import type { ServerJobRecord } from '@/server/jobs'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
@@ -7,7 +8,7 @@ import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
 import { storeJob } from './saveLocally'
-import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
+import { changeJob, UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
 
 // What becomes of a job, each with all that has to be true together.
 
@@ -30,5 +31,9 @@ export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = d
     await AddQueuedStatusUpdate(jobId, JobStatus.Started, {}, tx)
   }, on)
 
-/** Its status stays until the next exit. */
-export const markResumed = (jobId: string, on: Queries = database) => AddQueuedStatusUpdate(jobId, JobStatus.Resumed, {}, on)
+/** Its status stays until the next exit: the device's copy can have been accepted only, and the job paused elsewhere. */
+export const markResumed = (jobId: string, on: Queries = database) =>
+  transaction(async tx => {
+    await changeJob(jobId, { begun: 'true' }, failure('markResumed', 'Failed to mark job as resumed', 202), tx)
+    await AddQueuedStatusUpdate(jobId, JobStatus.Resumed, {}, tx)
+  }, on)

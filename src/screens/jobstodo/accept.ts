@@ -1,5 +1,7 @@
 import { JobStatus, JobType } from '@/database/kinds'
 import { downloadFleetAndVehicle, downloadJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { countsAsAccepted } from '@/jobs/lists'
+import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { markAccepted } from '@/jobs/steps'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
@@ -48,6 +50,8 @@ export async function AcceptJob(jobId: string, settings: CompanySettings, isFlee
   if (underWay.has(jobId)) return 'underWay'
   underWay.add(jobId)
   try {
+    // On an earlier visit to the screen, after the list was filled for this one.
+    if (countsAsAccepted(await GetCurrentJobStatus_ForJobId(jobId))) return 'accepted'
     if (!(await isStillAllocated(jobId))) return 'gone'
     const job = await downloadJob(jobId)
     if (isHindrance(job)) return job

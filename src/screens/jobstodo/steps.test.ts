@@ -22,9 +22,9 @@ const queued = async () => (await rows('select type from uploadqueue order by id
 const told = () => prompts.map(prompt => 'text' in prompt && prompt.text)
 const yes = async () => true
 
-test('an accepted job is on the device; a second tap does nothing', async () => {
+test('an accepted job is on the device; a second tap or visit does not accept it again', async () => {
   const outcomes = await Promise.all([AcceptJob(breakdown, {}, yes), AcceptJob(breakdown, {}, yes)])
-  expect(outcomes).toEqual(['accepted', 'underWay'])
+  expect([...outcomes, await AcceptJob(breakdown, {}, yes)]).toEqual(['accepted', 'underWay', 'accepted'])
   expect([await jobs(), await queued()]).toEqual([[`${breakdown}:4`], ['status']])
 })
 
@@ -54,6 +54,7 @@ test('where the fleet is on stop the fitter is asked, as far as the device knows
   await AcceptJob(breakdown, {}, wanted)
   expect(wanted).not.toHaveBeenCalled()
   await rows(`update cache_fleetdata set isOnStop = 'true'`)
+  await rows('delete from jobs')
   expect(await AcceptJob(breakdown, {}, wanted)).toBe('declined')
 })
 
