@@ -18,5 +18,5 @@ export const WorkItemType = {
   TyreFit: 1, TyreRemoval: 2, FullInspection: 3,
   /** A fit that may be of a casing. */
   WarehouseFit: 4,
-  QuickInspection: 27,
+  Repair: 26, QuickInspection: 27,
 } as const
