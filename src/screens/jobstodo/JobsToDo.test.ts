@@ -21,15 +21,19 @@ beforeEach(async () => {
   useBackOffice()
   const listed = { jobTypeId: 1, jobStatusId: 1, companyJobId: null, scheduledDate: null }
   await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [{ ...listed, jobId: Number(job) }, { ...listed, jobId: Number(other) }])
-  app = createApp(JobsToDo).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
-  await found('#table_jobstodo')
+  await openScreen()
 })
 afterEach(() => {
   app.unmount()
   prompts.length = 0
   document.body.innerHTML = ''
 })
+
+async function openScreen() {
+  app = createApp(JobsToDo).use(Quasar)
+  app.mount(document.body.appendChild(document.createElement('div')))
+  await found('#table_jobstodo')
+}
 
 const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
 const found = (selector: string) => soon(() => {
@@ -79,13 +83,18 @@ test('an accepted job can be started; a second one is accepted while the server 
   expect(await rows('select id, status from jobs order by id')).toEqual([[job, 4], [other, 4]])
 })
 
-test('the screen can be left while a job is accepted', async () => {
-  await control('answers', { path: allocation, delay: 1500 })
+test('the screen can be left while a job is accepted; who comes back can not reject it meanwhile', async () => {
+  await control('answers', { path: allocation, delay: 3000 })
   await acceptFirst()
   await press('#button_back')
   await soon(() => expect(page.value.screen).toBe('home'))
+  app.unmount()
+  await openScreen()
+  const canBeOpened = () => [...document.querySelectorAll('.button_details')].map(button => !button.hasAttribute('disabled'))
+  expect(canBeOpened()).toEqual([false, true])
   expect(await rows('select id from jobs')).toEqual([])
   await soon(async () => expect(await rows('select id, status from jobs')).toEqual([[job, 4]]))
+  await soon(() => expect(canBeOpened()).toEqual([true, true]))
 })
 
 test('what the server refuses to show is no longer on the list', async () => {
