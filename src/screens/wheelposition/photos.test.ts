@@ -24,7 +24,7 @@ test('a photo waits for the save; one that is there is replaced at once, and not
   expect(await stored()).toEqual([])
   await savePlainPhotos(wheel, photos)
   expect(await rows('select jobid, type, position, comment, imageSource from photos'))
-    .toEqual([['7', null, 'A1', 'Position d%27une roue: A1', 'Camera']])
+    .toEqual([['7', null, 'A1', `${wheel.label}: A1`, 'Camera']])
 
   await rows(`update photos set synced = 'true'`)
   const again = await loadPlainPhotos(wheel)
@@ -63,7 +63,7 @@ test('of some kinds all photos are shown and go together, of others the latest',
   }
   await rows(`insert into photos (jobid, position, type, image) values ('7', 'A1', 'QuickInspectImage', 'inspection'), ('7', 'A1', null, 'plain')`)
   expect(await rows(`select comment, imageSource from photos where image = 'two'`)).toEqual([
-    ['Position d%27une roue: A1 - Tread Before', 'Gallery'], ['Position d%27une roue: A1 - Torque 450.0 Nm', 'Gallery'],
+    [`${wheel.label}: A1 - Tread Before`, 'Gallery'], [`${wheel.label}: A1 - Torque 450.0 Nm`, 'Gallery'],
   ])
   const again = await PopulateAdditionalPhotos(wheel, fit)
   expect(again).toEqual(photos)

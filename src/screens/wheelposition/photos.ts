@@ -1,7 +1,6 @@
 import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { one } from '@/database/query'
-import { encodeText } from '@/database/text'
 import {
   AddOrUpdateJobPhoto, DeleteCameraPhotosByPositionAndJobId, DeleteGalleryPhotosByPositionAndJobId, DeleteJobPhotosByTypeAndPosition,
   DeletePhotos_ByPhotoId, DeletePhotosByPositionAndJobId, GetCameraPhotoDetailsByJobAndWheelPosition, GetGalleryPhotoDetailsByJobAndPosition,
@@ -19,7 +18,7 @@ export interface Wheel {
   label: string
 }
 
-const commentOf = ({ label, position }: Wheel) => encodeText(`${label}: ${position}`)
+const commentOf = ({ label, position }: Wheel) => `${label}: ${position}`
 
 interface PlainPhoto {
   /** Of the row that it has, or takes over. */

@@ -1,0 +1,58 @@
+import { database, type Queries } from '@/database/connection'
+import type { Choice } from '@/database/query'
+import { wholeNumber, type Id } from '@/database/text'
+import { GetPatternByPatternId, GetTyreBrandName_ForBrandId, GetTyreSize_ForSizeId } from './catalogue'
+import { GetLoadIndexes } from './products'
+
+/** The fitter can't tell. Always last in its list. */
+export const UNKNOWN: Choice = { value: -1, text: 'UNKNOWN' }
+/** The product has none: stored as an empty text. */
+export const NONE: Choice = { value: -2, text: 'NONE' }
+
+/** A load index or speed rating as stored; null where nothing was chosen. */
+export function indexChoice(stored: string | null): Choice | null {
+  if (stored === null) return null
+  if (stored === '') return NONE
+  return stored === UNKNOWN.text ? UNKNOWN : { value: stored, text: stored }
+}
+
+interface StoredTyre {
+  brandId: Id
+  sizeId: Id
+  patternId: Id
+  loadIndex: string | null
+  speedRating: string | null
+  isRemould: boolean | null
+}
+
+export interface TyreIdentity {
+  brand: Choice | null
+  size: Choice | null
+  pattern: Choice | null
+  loadindex: Choice | null
+  speedrating: Choice | null
+  /** 1 for a new tyre, 2 for a remould. */
+  neworremould: 1 | 2 | null
+}
+
+const named = (id: Id, name: string | -1 | null | undefined): Choice | null => (name && name !== -1 ? { value: wholeNumber(id)!, text: name } : null)
+
+/** What the catalogue lacks is left out. There are patterns -1 and 0. */
+export async function identityOf(tyre: StoredTyre, on: Queries = database): Promise<TyreIdentity> {
+  const { brandId, sizeId, patternId, isRemould } = tyre
+  return {
+    brand: named(brandId, await GetTyreBrandName_ForBrandId(brandId, on)),
+    size: named(sizeId, await GetTyreSize_ForSizeId(sizeId, on)),
+    pattern: named(patternId, (await GetPatternByPatternId(patternId, on))?.pattern_combined),
+    loadindex: indexChoice(tyre.loadIndex),
+    speedrating: indexChoice(tyre.speedRating),
+    neworremould: isRemould === null ? null : isRemould ? 2 : 1,
+  }
+}
+
+/** None before brand and size are chosen. */
+export async function offeredLoadIndexes({ brand, size, pattern }: TyreIdentity, on: Queries = database): Promise<Choice[]> {
+  if (!brand || !size) return []
+  const indexes = await GetLoadIndexes({ brandId: brand.value, sizeId: size.value, patternId: pattern?.value ?? null }, on)
+  return [...indexes.filter(index => index !== UNKNOWN.text).map(index => indexChoice(index)!), UNKNOWN]
+}

@@ -1,0 +1,146 @@
+import { database, type Queries } from '@/database/connection'
+import { WorkItemType } from '@/database/kinds'
+import { failure, logInfo } from '@/database/log'
+import { allDecoded, oneDecoded } from '@/database/query'
+import { isSet, wholeNumber } from '@/database/text'
+import type { WorkItem } from '@/jobs/workItems'
+import { GetOtcProductByOtcRef } from '@/reference/products'
+import { identityOf, offeredLoadIndexes } from '@/reference/tyreIdentity'
+
+const text = (stored: string | number | null) => (stored === null ? '' : String(stored))
+const unlessZero = (stored: number | null) => (isSet(stored) && Number(stored) !== 0 ? stored : null)
+const answer = (stored: string | null) => (stored === 'true' ? true : stored === 'false' ? false : null)
+
+/** Several are a list; the column for one then says that there are others. */
+const reasonsOf = ({ tyreremovalreason, additionaltyreremovalreasons: all }: WorkItem) =>
+  tyreremovalreason === null ? [] : isSet(all) ? all!.split('^').map(Number) : [tyreremovalreason]
+
+/** A product that still exists decides; it also knows whether it is obsolete. */
+async function identityOfFitted(item: WorkItem, on: Queries) {
+  const product = await GetOtcProductByOtcRef(item.otc_ref, on)
+  if (!product) return { identity: await identityOfRow(item, on), isObsolete: null }
+  const { brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete } = product
+  const identity = await identityOf({ brandId: brandid, sizeId: sizeid, patternId: patternid, loadIndex, speedRating, isRemould: answer(isRemould) }, on)
+  return { identity, isObsolete: isObsolete === 'true' }
+}
+
+const identityOfRow = (item: WorkItem, on: Queries) => identityOf({
+  brandId: item.tyrebrandid, sizeId: item.tyresizeid, patternId: item.tyrepatternid, loadIndex: item.LoadSpeedIndex, speedRating: item.SpeedRating,
+  isRemould: item.isnew === 'true' ? false : item.isremould === 'true' ? true : null,
+}, on)
+
+/** What the fitted and the removed tyre both have. */
+const tyreFields = (item: WorkItem) => ({
+  othertyreremovalreason: text(item.othertyreremovalreason),
+  hasbeenregrooved: item.hasbeenregrooved === 'true',
+  serialnumber: text(item.serialnumber),
+  treaddepthouter: text(item.treaddepthouter),
+  treaddepthmiddle: text(item.treaddepthmiddle),
+  treaddepthinner: text(item.treaddepthinner),
+  additionaldetails: text(item.comments),
+  dotcode: text(item.dotCode),
+  tyrecondition: unlessZero(item.TyreCondition),
+  damagesize: text(item.DamageSize),
+  plyrating: text(unlessZero(item.plyrating)),
+})
+
+const casingFields = (item: WorkItem) => ({
+  tyreremovalreason: reasonsOf(item),
+  casingbarcode: isSet(item.casingbarcode) ? item.casingbarcode! : '',
+  casingdestination: item.casingdestinationid,
+  thirdpartycasingbarcode: text(item.ThirdPartyCasingBarcode),
+})
+
+const workFields = (item: WorkItem) => ({
+  swapfromposition: isSet(item.swapfromposition) ? item.swapfromposition : null,
+  pressure: text(item.pressure),
+  pressureafter: text(item.PressureAfter),
+  barcode: text(item.barcode),
+  wheelnuttorque: text(item.torque),
+  torquetag: text(item.torquetag),
+  torquewrenchnumber: text(item.torquewrenchnumber),
+  regroovedto: text(item.TreadDepth_RegroovedTo),
+  followupworkrequired: item.followupworkrequired === 'true',
+  createfollowupjob: item.CreateFollowupWork === 'true',
+  workpriority: item.workPriority,
+  worktodo: item.followUpWorkOption,
+  /** A stored No is asked again. */
+  wheelRemoved: item.wheelremoved === 'true' ? true : null,
+  notyreremoved: item.notyreremoved === 'true',
+  isWmsFitCop: item.workitemtypeid === WorkItemType.WarehouseFit && item.WmsFitCop !== null ? item.WmsFitCop === 'true' : null,
+  wheelServiceable: answer(item.TyreServiceable),
+  repairreason: item.DamageReason,
+  repairtype: item.RepairTypeId,
+})
+
+const retorqueTimes = ({ isparent, ReTorqueTime_Original, ReTorqueTime }: WorkItem) =>
+  isparent === 'false' ? { original: null, current: null } : { original: ReTorqueTime_Original, current: ReTorqueTime }
+
+/** What the list of load indexes offers where none is stored. */
+type Offering = Awaited<ReturnType<typeof offeredLoadIndexes>>
+
+async function loadIndexesFor(identity: Awaited<ReturnType<typeof identityOf>>, hasPattern: boolean, on: Queries): Promise<Offering> {
+  return identity.loadindex ? [identity.loadindex] : offeredLoadIndexes(hasPattern ? identity : { ...identity, pattern: null }, on)
+}
+
+async function removedTyre(item: WorkItem, hasPattern: boolean, on: Queries) {
+  const identity = await identityOfRow(item, on)
+  return {
+    otcRef: wholeNumber(item.otc_ref),
+    isObsolete: item.isObsolete === 'true',
+    loadIndexes: await loadIndexesFor(identity, hasPattern, on),
+    fields: { ...identity, ...tyreFields(item), ...casingFields(item), removalreason: item.DamageReason },
+  }
+}
+
+const goods = 2
+const services = 3
+const retorque = 12
+
+/**
+ * Reads all of a wheel's work before the form takes any of it; null where there is none. A read that fails rejects: from a form that lacks
+ * something the next save would wipe it. The fields stand in the order in which the form takes them, as one can empty those behind it.
+ */
+export async function CheckForExistingDetails(jobId: string, position: string, hasPattern: boolean, on: Queries = database) {
+  const file = 'wheelposition'
+  const item = await oneDecoded(on.selectFrom('workitems').selectAll().where('jobid', '=', jobId).where('wheelposition', '=', position)
+    .where(row => row.or([row('parentworkitemid', 'is', null), row('workitemtypeid', '=', WorkItemType.TyreRemoval)]))
+    .orderBy(row => row('parentworkitemid', 'is not', null)).orderBy('id').limit(1),
+  failure('CheckForExistingDetails', 'Failed to check for existing wheel position work item', 203, file))
+  if (!item) return null
+  const isPrimary = item.parentworkitemid === null
+  await logInfo({
+    file, location: 'CheckForExistingDetails', details: `Job Id: ${jobId}; Work item Id: ${item.id};`,
+    description: `Existing details ${isPrimary ? '' : 'removed tyre details '}found for wheel position ${position}`,
+  }, on)
+
+  const children = await allDecoded(on.selectFrom('workitems').leftJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
+    .selectAll('workitems').select('classificationid').where('parentworkitemid', '=', item.id).orderBy('workitems.id'),
+  failure('LoadWheelPositionDetails', `Failed to read work item ${item.id}`, 203, file))
+  const typesOf = (classification: number) =>
+    children.filter(({ classificationid }) => classificationid === classification).map(({ workitemtypeid }) => workitemtypeid!)
+  const removed = children.find(({ workitemtypeid }) => workitemtypeid === WorkItemType.TyreRemoval)
+
+  const { identity, isObsolete } = await identityOfFitted(item, on)
+  const isRemoval = item.workitemtypeid === WorkItemType.TyreRemoval
+  return {
+    /** What the next save writes over. */
+    id: item.id!,
+    /** Null where only a removed tyre was found. */
+    previousType: isPrimary ? item.workitemtypeid : null,
+    otcRef: wholeNumber(item.otc_ref),
+    /** Null where no product says so. */
+    isObsolete,
+    loadIndexes: await loadIndexesFor(identity, hasPattern, on),
+    fields: {
+      worktype: item.workitemtypeid, extensiontype: item.ExtensionTypeId, ...identity, ...tyreFields(item), ...workFields(item),
+      ...isRemoval ? casingFields(item) : {},
+    },
+    retorqueTimes: retorqueTimes(item),
+    removed: removed ? await removedTyre(removed, hasPattern, on) : null,
+    goods: typesOf(goods),
+    /** With the retorque, which has a switch of its own. */
+    services: typesOf(services),
+    is30MinRetorque: typesOf(services).includes(retorque) || null,
+  }
+}
