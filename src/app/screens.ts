@@ -6,6 +6,7 @@ import Home from '@/screens/home/Home.vue'
 import Index from '@/screens/index/Index.vue'
 import JobMain from '@/screens/job-main/JobMain.vue'
 import JobPhotos from '@/screens/job-photos/JobPhotos.vue'
+import JobSignatures from '@/screens/job-signatures/JobSignatures.vue'
 import JobsOnHold from '@/screens/jobsonhold/JobsOnHold.vue'
 import JobsToDo from '@/screens/jobstodo/JobsToDo.vue'
 import NewJob from '@/screens/newjob/NewJob.vue'
@@ -20,6 +21,7 @@ export const screens: Record<ScreenName, Component> = {
   index: Index,
   'job-main': JobMain,
   'job-photos': JobPhotos,
+  'job-signatures': JobSignatures,
   jobsonhold: JobsOnHold,
   jobstodo: JobsToDo,
   newjob: NewJob,

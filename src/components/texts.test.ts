@@ -7,6 +7,7 @@ import { axleTexts } from './axleTexts'
 import { commonTexts } from './commonTexts'
 import { rejectTexts } from './rejectTexts'
 import { shellTexts } from './shellTexts'
+import { signOffTexts } from './signOffTexts'
 import { tableTexts } from './tableTexts'
 import { parseLanguageFile, UpdateLanguage, useTexts, type ScreenTexts } from './texts'
 import { vehicleTexts } from './vehicleTexts'
@@ -22,7 +23,7 @@ beforeEach(async () => {
 })
 
 const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/**/texts.ts', { eager: true })
-const asked = [shellTexts, commonTexts, axleTexts, vehicleTexts, tableTexts, rejectTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
+const asked = [shellTexts, commonTexts, axleTexts, vehicleTexts, tableTexts, rejectTexts, signOffTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
 
 test.each(languages)('%s has every text that a screen asks for', language => {
   const sections = parseLanguageFile(fileOf(language))

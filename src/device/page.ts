@@ -8,6 +8,7 @@ export const screenNames = [
   'index',
   'job-main',
   'job-photos',
+  'job-signatures',
   'jobsonhold',
   'jobstodo',
   'newjob',

@@ -1,21 +1,17 @@
 import { database } from '@/database/connection'
-import { JobType, WorkItemType } from '@/database/kinds'
+import { JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { allDecoded } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
+import { summarizeWork } from '@/jobs/workSummary'
 import { GetTyreBrandName_ForBrandId, GetTyrePatternName_ForPatternId, GetTyreSize_ForSizeId } from '@/reference/catalogue'
 
-/** Of work item types. */
-const classification = { work: 1, goods: 2, services: 3 }
+const unread = (jobId: string) => failure('PopulateDetails_WorkItemTable', `Failed to read the work of job ${jobId}`, 203, 'completedjobs')
 
-const itemsOf = (jobId: string) => allDecoded(database.selectFrom('workitems').leftJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
-  .select([
-    'workitems.id', 'workitemtypeid', 'parentworkitemid', 'wheelposition', 'tyresizeid', 'tyrebrandid', 'tyrepatternid', 'serialnumber',
-    'dotCode', 'quantity', 'description', 'classificationid',
-  ])
-  .where('jobid', '=', jobId).orderBy('workitems.id'),
-failure('PopulateDetails_WorkItemTable', `Failed to read the work of job ${jobId}`, 203, 'completedjobs'))
+const itemsOf = (jobId: string) => allDecoded(database.selectFrom('workitems')
+  .select(['id', 'tyresizeid', 'tyrebrandid', 'tyrepatternid', 'serialnumber', 'dotCode', 'quantity']).where('jobid', '=', jobId).orderBy('id'),
+unread(jobId))
 
 type Item = Awaited<ReturnType<typeof itemsOf>>[number]
 
@@ -34,41 +30,8 @@ const tyreOf = async (item: Item) => ({
   dotCode: item.dotCode ?? '',
 })
 
-type Tyre = Awaited<ReturnType<typeof tyreOf>>
-
-/** The work at a wheel, or the tyre that was taken off there. */
-export interface WheelWork extends Tyre {
-  wheelPosition: string
-  type: string
-  isRemoval: boolean
-  /** A line each. */
-  services: string
-  goods: string
-}
-
-export interface SuppliedTyre extends Tyre {
+export interface SuppliedTyre extends Awaited<ReturnType<typeof tyreOf>> {
   quantity: string
-}
-
-/** By wheel: what was done there first, then the tyre that was taken off. */
-async function PopulateDetails_WorkItemTable(jobId: string): Promise<WheelWork[]> {
-  const items = await itemsOf(jobId)
-  const isRemoval = (item: Item) => item.workitemtypeid === WorkItemType.TyreRemoval
-  const below = (parent: Item, kind: number) =>
-    items.filter(item => item.parentworkitemid === parent.id && item.classificationid === kind).map(({ description }) => description).join('\n')
-  const wheels = [...new Set(items.map(({ wheelposition }) => wheelposition))].filter(position => position !== null).sort()
-  const shown = wheels.flatMap(wheel => {
-    const here = items.filter(({ wheelposition }) => wheelposition === wheel)
-    return [here.find(item => item.classificationid === classification.work && !isRemoval(item)), here.find(isRemoval)]
-  }).filter(item => item !== undefined)
-  return Promise.all(shown.map(async item => ({
-    ...(await tyreOf(item)),
-    wheelPosition: item.wheelposition!,
-    isRemoval: isRemoval(item),
-    type: isRemoval(item) ? 'Remove' : (item.description ?? ''),
-    services: isRemoval(item) ? '' : below(item, classification.services),
-    goods: isRemoval(item) ? '' : below(item, classification.goods),
-  })))
 }
 
 const PopulateSupplyOnlyDetails_WorkItemsTable = async (jobId: string): Promise<SuppliedTyre[]> =>
@@ -82,7 +45,7 @@ export async function readDetails(jobId: string) {
   return {
     job,
     isSupplyOnly,
-    rows: isSupplyOnly ? await PopulateSupplyOnlyDetails_WorkItemsTable(jobId) : await PopulateDetails_WorkItemTable(jobId),
+    rows: isSupplyOnly ? await PopulateSupplyOnlyDetails_WorkItemsTable(jobId) : await summarizeWork(jobId, unread(jobId)),
   }
 }
 

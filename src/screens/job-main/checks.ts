@@ -5,11 +5,9 @@ import { all, one } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { inspectionOf } from '@/jobs/kind'
 import { GetRegPhotoDetailsByJob } from '@/jobs/photos'
-import { Validate30MinRetorque } from '@/jobs/rollUps'
+import { wheelToRetorque } from '@/jobs/rollUps'
 import { isCompleted } from '@/jobs/wheelWork'
-import {
-  GetAll30MinRetorqueTimestampsByJob, GetFitWorkItemsForJob, GetTyreReportDetailsByPositionsAndJob, GetWorkitemsByJobId, type WorkItem,
-} from '@/jobs/workItems'
+import { GetFitWorkItemsForJob, GetTyreReportDetailsByPositionsAndJob, GetWorkitemsByJobId, type WorkItem } from '@/jobs/workItems'
 import { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { GetAssignedAllocatedTyreStockByJobId, GetFittedCasingsByJobId } from '@/stock/jobStock'
@@ -98,15 +96,9 @@ export const AllRequiredDataEntered: Check = async ({ jobId, settings, hasRegist
   return isSigned ? null : { text: 'warning_oncomplete_nosignatures' }
 }
 
-/** The last wheel decides: when its 30 minutes are over, those of all others are. */
 export const ValidateRetorqueTimestamps: Check = async ({ jobId, settings }) => {
-  if (!settings.RetorqueValidation) return null
-  const times = (await GetAll30MinRetorqueTimestampsByJob(jobId))
-    .map(({ ReTorqueTime, wheelposition }) => ({ seconds: (Date.parse(ReTorqueTime ?? '') || 0) / 1000, wheelposition }))
-    .sort((one, other) => other.seconds - one.seconds)
-  const [latest] = times
-  if (!latest || Validate30MinRetorque(latest.seconds)) return null
-  return { alert: `Unable to complete job. 30 Minutes must pass due to the 30 Min Re-torque set against position ${latest.wheelposition}` }
+  const wheel = settings.RetorqueValidation ? await wheelToRetorque(jobId) : null
+  return wheel === null ? null : { alert: `Unable to complete job. 30 Minutes must pass due to the 30 Min Re-torque set against position ${wheel}` }
 }
 
 const isInspectionWork = ({ workitemtypeid }: WorkItem) =>

@@ -1,0 +1,64 @@
+import { database } from '@/database/connection'
+import { WorkItemType } from '@/database/kinds'
+import type { Failure } from '@/database/log'
+import { allDecoded } from '@/database/query'
+
+/** Of work item types. */
+const classification = { work: 1, goods: 2, services: 3 }
+
+const itemsOf = (jobId: string, failure: Failure) => allDecoded(database.selectFrom('workitems')
+  .leftJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
+  .leftJoin('cache_tyresizedata as size', 'size.id', 'tyresizeid')
+  .leftJoin('cache_tyrebranddata as brand', 'brand.id', 'tyrebrandid')
+  .leftJoin('cache_tyrepatterndata as pattern', 'pattern.id', 'tyrepatternid')
+  .select([
+    'workitems.id', 'workitemtypeid', 'parentworkitemid', 'wheelposition', 'serialnumber', 'dotCode', 'description', 'classificationid',
+    'size.size', 'brand.name', 'pattern.pattern_combined',
+  ])
+  .where('jobid', '=', jobId).orderBy('workitems.id'), failure)
+
+type Item = Awaited<ReturnType<typeof itemsOf>>[number]
+
+/** The work at a wheel, or the tyre that was taken off there. What the device has no name for is empty. */
+export interface WheelSummary {
+  id: number
+  wheelPosition: string
+  type: string
+  isRemoval: boolean
+  size: string
+  brand: string
+  pattern: string
+  serialNumber: string
+  dotCode: string
+  /** A line each. */
+  services: string
+  goods: string
+}
+
+/** By wheel: what was done there first, then the tyre that was taken off. */
+export async function summarizeWork(jobId: string, failure: Failure): Promise<WheelSummary[]> {
+  const items = await itemsOf(jobId, failure)
+  const isRemoval = (item: Item) => item.workitemtypeid === WorkItemType.TyreRemoval
+  const below = (parent: Item, kind: number) =>
+    items.filter(item => item.parentworkitemid === parent.id && item.classificationid === kind).map(({ description }) => description).join('\n')
+  /** Of several the one that belongs to no other. */
+  const main = (found: Item[]) => found.find(({ parentworkitemid }) => parentworkitemid === null) ?? found[0]
+  const wheels = [...new Set(items.map(({ wheelposition }) => wheelposition))].filter(position => position !== null).sort()
+  const shown = wheels.flatMap(wheel => {
+    const here = items.filter(({ wheelposition }) => wheelposition === wheel)
+    return [main(here.filter(item => item.classificationid === classification.work && !isRemoval(item))), main(here.filter(isRemoval))]
+  }).filter(item => item !== undefined)
+  return shown.map(item => ({
+    id: item.id!,
+    wheelPosition: item.wheelposition!,
+    isRemoval: isRemoval(item),
+    type: isRemoval(item) ? 'Remove' : (item.description ?? ''),
+    size: item.size ?? '',
+    brand: item.name ?? '',
+    pattern: item.pattern_combined ?? '',
+    serialNumber: item.serialnumber ?? '',
+    dotCode: item.dotCode ?? '',
+    services: isRemoval(item) ? '' : below(item, classification.services),
+    goods: isRemoval(item) ? '' : below(item, classification.goods),
+  }))
+}

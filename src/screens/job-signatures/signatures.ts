@@ -1,0 +1,136 @@
+import { markEmpty, openSignOff, timesOf, type SignOff } from '@/components/signOff'
+import { database, transaction } from '@/database/connection'
+import { failure } from '@/database/log'
+import { all, oneDecoded } from '@/database/query'
+import { encodeText, flagOf } from '@/database/text'
+import { session } from '@/device/stores'
+import { AddOrUpdateJobPhoto_MultipleDetails, GetVehicleAfterPhotoDetailsByJob, storeOnlyPhoto } from '@/jobs/photos'
+import { changeJob } from '@/jobs/updates'
+import { summarizeWork, type WheelSummary } from '@/jobs/workSummary'
+import type { CompanySettings } from '@/server/companySettings'
+import { currentVehicle } from '@/vehicles/current'
+
+export interface ClosingPhoto {
+  image: string
+  /** Of a photo that was taken on this visit. */
+  source?: 'Camera' | 'Gallery'
+}
+
+/** What was asked for and is not there, besides the fields that are marked. */
+type Lack = 'fitterssig' | 'driverssig' | 'vehicleafter' | 'driverid' | 'signout'
+
+export interface JobSignOff extends SignOff {
+  location: string
+  fittersname: string
+  /** The signatures are PNG data texts; null while the pad is blank. */
+  fitterssig: string | null
+  isDriverUnavailable: boolean
+  driversname: string
+  authrole: string
+  driversnumber: string
+  driverssig: string | null
+  additional_email: string
+  isAccepted: boolean
+  /** None are asked of a job that is labour only, or of a company that takes none. */
+  hasPhotos: boolean
+  vehicleAfter: ClosingPhoto[]
+  driverId: ClosingPhoto | null
+  signOut: ClosingPhoto | null
+  isSignOutUnavailable: boolean
+  lacks: Set<Lack>
+}
+
+/** Of the wheels that the vehicle has. */
+export async function readSummary(jobId: string): Promise<WheelSummary[]> {
+  const wheels = currentVehicle()?.wheelPositions ?? []
+  const work = await summarizeWork(jobId, failure('PopulateSummaryTable', 'Failed to read the work of the job', 203, 'job-signatures'))
+  return work.filter(({ wheelPosition }) => wheels.includes(wheelPosition))
+}
+
+/** Nobody is kept from signing by a photo that can't be read: that is in the log. */
+async function readPhotos(jobId: string): Promise<Pick<JobSignOff, 'vehicleAfter' | 'driverId' | 'signOut'>> {
+  const others = await all(database.selectFrom('photos').select(['image', 'type']).where('jobid', '=', jobId)
+    .where('type', 'in', ['DriverId', 'SignOut']).orderBy('id'),
+  failure('GetAdditionalPhotos', 'Failed to read the closing photos', 203, 'job-signatures')).catch(() => [])
+  const after = await GetVehicleAfterPhotoDetailsByJob(jobId).catch(() => null)
+  const only = (wanted: string) => {
+    const photo = others.find(({ type }) => type === wanted)
+    return photo ? { image: photo.image ?? '' } : null
+  }
+  return { vehicleAfter: (after ?? []).map(({ image }) => ({ image: image ?? '' })), driverId: only('DriverId'), signOut: only('SignOut') }
+}
+
+export async function LoadSignatureData(jobId: string, settings: CompanySettings): Promise<JobSignOff> {
+  const job = await oneDecoded(database.selectFrom('jobs').select([
+    'starteddate', 'completeddate', 'totalminutesworked', 'location', 'fittername', 'fittersignatureimage', 'drivername', 'drivernotavailable',
+    'authbyrole', 'drivertelephone', 'goodscertified', 'driversignatureimage', 'additionalEmailDestination', 'rates_LabourCharge',
+  ]).where('id', '=', jobId), failure('LoadSignatureData', 'Failed to read signature data', 203, 'job-signatures'))
+  if (!job) throw new Error(`Job ${jobId} is no longer on the device`)
+  const hasPhotos = settings.AdditionalPhotosEnabled === true && job.rates_LabourCharge !== 'true'
+  return {
+    ...openSignOff(job),
+    location: job.location ?? '',
+    fittersname: job.fittername ?? session.get('username') ?? '',
+    fitterssig: job.fittersignatureimage || null,
+    isDriverUnavailable: job.drivernotavailable === 'true',
+    driversname: job.drivername ?? '',
+    authrole: job.authbyrole ?? '',
+    driversnumber: job.drivertelephone ?? '',
+    driverssig: job.driversignatureimage || null,
+    additional_email: job.additionalEmailDestination ?? '',
+    isAccepted: job.goodscertified === 'true',
+    hasPhotos,
+    ...(hasPhotos ? await readPhotos(jobId) : { vehicleAfter: [], driverId: null, signOut: null }),
+    isSignOutUnavailable: false,
+    lacks: new Set(),
+  }
+}
+
+/** Marks all that is missing; gives whether nothing is. */
+export function FieldsEntered(form: JobSignOff, settings: CompanySettings): boolean {
+  const areFilled = markEmpty(form, {
+    starttime: form.starttime, completedtime: form.completedtime, totalminutesworked: form.totalminutesworked, location: form.location,
+    fittersname: form.fittersname.trim(), driversname: form.driversname.trim(),
+  })
+  const email = form.additional_email
+  const isAddress = !settings.EnableAdditionalEmailDestinations || !email || email.includes('@')
+  if (isAddress) form.marks.delete('additional_email')
+  else form.marks.add('additional_email')
+
+  const needsPhotos = form.hasPhotos && settings.AdditionalPhotosMandatory === true
+  const there: Record<Lack, boolean> = {
+    fitterssig: form.fitterssig !== null,
+    driverssig: form.driverssig !== null,
+    vehicleafter: !needsPhotos || form.vehicleAfter.length > 0,
+    driverid: !needsPhotos || form.driverId !== null || form.isDriverUnavailable,
+    signout: !needsPhotos || form.signOut !== null || form.isSignOutUnavailable,
+  }
+  form.lacks = new Set((Object.keys(there) as Lack[]).filter(thing => !there[thing]))
+  return areFilled && isAddress && !form.lacks.size
+}
+
+const unwritten = failure('SaveSignatureData', 'Failed to save signature data', 202, 'job-signatures')
+
+/** Of the photos only those of this visit: the server may have the others. */
+export const SaveSignatureData = (jobId: string, form: JobSignOff) => transaction(async tx => {
+  await changeJob(jobId, {
+    ...timesOf(form),
+    location: encodeText(form.location) || null,
+    fittername: encodeText(form.fittersname) || null,
+    fittersignatureimage: form.fitterssig,
+    drivernotavailable: flagOf(form.isDriverUnavailable),
+    drivername: encodeText(form.driversname),
+    drivertelephone: encodeText(form.driversnumber),
+    authbyrole: encodeText(form.authrole),
+    driversignatureimage: form.driverssig,
+    goodscertified: flagOf(form.isAccepted),
+    signaturestimestamp: Date.now(),
+    additionalEmailDestination: encodeText(form.additional_email),
+  }, unwritten, tx)
+  const taken = (photo: ClosingPhoto | null, type: string, comment: string) =>
+    photo?.source ? [{ image: photo.image, type, comment, imageSource: photo.source }] : []
+  await AddOrUpdateJobPhoto_MultipleDetails(jobId, form.vehicleAfter.flatMap(photo => taken(photo, 'VehicleAfter', 'Vehicle Image - Post Work')), tx)
+  for (const photo of [...taken(form.driverId, 'DriverId', 'Driver/Authoriser ID'), ...taken(form.signOut, 'SignOut', 'Finished at Site')]) {
+    await storeOnlyPhoto(jobId, photo, tx)
+  }
+})
