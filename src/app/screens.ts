@@ -10,6 +10,7 @@ import JobSignatures from '@/screens/job-signatures/JobSignatures.vue'
 import JobsOnHold from '@/screens/jobsonhold/JobsOnHold.vue'
 import JobsToDo from '@/screens/jobstodo/JobsToDo.vue'
 import NewJob from '@/screens/newjob/NewJob.vue'
+import NewSupplyOnly from '@/screens/newsupplyonly/NewSupplyOnly.vue'
 import QuickInspect from '@/screens/quickinspect/QuickInspect.vue'
 import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue'
 import Schema from '@/screens/schema/Schema.vue'
@@ -25,6 +26,7 @@ export const screens: Record<ScreenName, Component> = {
   jobsonhold: JobsOnHold,
   jobstodo: JobsToDo,
   newjob: NewJob,
+  newsupplyonly: NewSupplyOnly,
   quickinspect: QuickInspect,
   reassignpositions: ReassignPositions,
   schema: Schema,

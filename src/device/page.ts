@@ -12,6 +12,7 @@ export const screenNames = [
   'jobsonhold',
   'jobstodo',
   'newjob',
+  'newsupplyonly',
   'quickinspect',
   'reassignpositions',
   'schema',
