@@ -43,7 +43,7 @@ describe('tyre products', () => {
   test.each([
     ['GetLoadIndexes', {}, ['', '150', '152']],
     ['GetLoadIndexes', { patternId: -1 }, []],
-    ['GetLoadIndexes', { sizeId: null }, []],
+    ['GetLoadIndexes', { sizeId: null, brandId: null }, ['', '150', '152']],
     ['GetSpeedRatings', { loadIndex: '150' }, ['L']],
     ['GetSpeedRatings', { loadIndex: -1 }, ['', 'L', 'M']],
     ['GetSpeedRatings', { loadIndex: 'NONE' }, ['']],

@@ -40,17 +40,21 @@ const unknown = (value: Id) => value === null || value === undefined || String(v
 /** A product without the value holds the empty text. */
 const indexText = (value: Id) => (String(value) === 'NONE' || String(value) === '-2' ? '' : String(value))
 
-const linksOf = ({ brandId }: Tyre, on: Queries) => on.selectFrom('cache_otclinks').distinct().where('brandid', '=', wholeNumber(brandId))
+function linksOf({ brandId, sizeId }: Tyre, on: Queries) {
+  let links = on.selectFrom('cache_otclinks').distinct()
+  if (brandId !== null) links = links.where('brandid', '=', wholeNumber(brandId))
+  if (sizeId !== null) links = links.where('sizeid', '=', wholeNumber(sizeId))
+  return links
+}
 
 export async function GetLoadIndexes(tyre: Tyre, on: Queries = database): Promise<string[]> {
-  let links = linksOf(tyre, on).select('loadIndex as value').where('sizeid', '=', wholeNumber(tyre.sizeId))
+  let links = linksOf(tyre, on).select('loadIndex as value')
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
   return (await all(links, failure('GetLoadIndexes', 'Unable to get load indexes', 201))).map(({ value }) => value ?? '')
 }
 
 export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promise<string[]> {
   let links = linksOf(tyre, on).select('speedRating as value')
-  if (tyre.sizeId !== null) links = links.where('sizeid', '=', wholeNumber(tyre.sizeId))
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
   if (!unknown(tyre.loadIndex) && wholeNumber(tyre.loadIndex) !== 0) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
   return (await all(links, failure('GetSpeedRatings', 'Unable to get speed ratings', 201))).map(({ value }) => value ?? '')
@@ -59,7 +63,6 @@ export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promi
 /** "true" for a remould, "false" for a new tyre. */
 export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promise<string[]> {
   let links = linksOf(tyre, on).select('isRemould as value')
-  if (tyre.sizeId !== null) links = links.where('sizeid', '=', wholeNumber(tyre.sizeId))
   const pattern = wholeNumber(tyre.patternId)
   if (pattern !== null && pattern !== -1 && pattern !== 0) links = links.where('patternid', '=', pattern)
   if (!unknown(tyre.loadIndex)) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))

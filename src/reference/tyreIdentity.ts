@@ -2,7 +2,6 @@ import { database, type Queries } from '@/database/connection'
 import type { Choice } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetPatternByPatternId, GetTyreBrandName_ForBrandId, GetTyreSize_ForSizeId } from './catalogue'
-import { GetLoadIndexes } from './products'
 
 /** The fitter can't tell. Always last in its list. */
 export const UNKNOWN: Choice = { value: -1, text: 'UNKNOWN' }
@@ -48,11 +47,4 @@ export async function identityOf(tyre: StoredTyre, on: Queries = database): Prom
     speedrating: indexChoice(tyre.speedRating),
     neworremould: isRemould === null ? null : isRemould ? 2 : 1,
   }
-}
-
-/** None before brand and size are chosen. */
-export async function offeredLoadIndexes({ brand, size, pattern }: TyreIdentity, on: Queries = database): Promise<Choice[]> {
-  if (!brand || !size) return []
-  const indexes = await GetLoadIndexes({ brandId: brand.value, sizeId: size.value, patternId: pattern?.value ?? null }, on)
-  return [...indexes.filter(index => index !== UNKNOWN.text).map(index => indexChoice(index)!), UNKNOWN]
 }

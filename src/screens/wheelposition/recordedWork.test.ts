@@ -21,7 +21,7 @@ const store = (values: Values) => {
   return rows(`insert into workitems (${columns.join()}) values (${columns.map(() => '?').join()})`, ...Object.values(item))
 }
 
-const load = async (hasPattern = true) => (await CheckForExistingDetails('7', 'A1', hasPattern))!
+const load = async () => (await CheckForExistingDetails('7', 'A1'))!
 const texts = ({ brand, size, pattern, loadindex, speedrating }: TyreIdentity) => [brand, size, pattern, loadindex, speedrating].map(value => value?.text)
 
 test('the first work without a parent is shown, and a removal only where there is none', async () => {
@@ -59,9 +59,7 @@ test('no load index, none of the product, and an unknown one are told apart', as
   const { loadindex, speedrating } = (await load()).fields
   expect([loadindex, speedrating]).toEqual([{ value: -2, text: 'NONE' }, { value: -1, text: 'UNKNOWN' }])
   await rows('update workitems set LoadSpeedIndex = null')
-  const offered = async (hasPattern: boolean) => (await load(hasPattern)).loadIndexes.map(({ text }) => text)
   expect((await load()).fields.loadindex).toBeNull()
-  expect([await offered(true), await offered(false)]).toEqual([['NONE', '154', 'UNKNOWN'], ['156', 'NONE', '154', 'UNKNOWN']])
 })
 
 test('fields take what was stored, each in its own way', async () => {

@@ -5,7 +5,7 @@ import { allDecoded, oneDecoded } from '@/database/query'
 import { isSet, wholeNumber } from '@/database/text'
 import type { WorkItem } from '@/jobs/workItems'
 import { GetOtcProductByOtcRef } from '@/reference/products'
-import { identityOf, offeredLoadIndexes } from '@/reference/tyreIdentity'
+import { identityOf } from '@/reference/tyreIdentity'
 
 const text = (stored: string | number | null) => (stored === null ? '' : String(stored))
 const unlessZero = (stored: number | null) => (isSet(stored) && Number(stored) !== 0 ? stored : null)
@@ -76,20 +76,11 @@ const workFields = (item: WorkItem) => ({
 const retorqueTimes = ({ isparent, ReTorqueTime_Original, ReTorqueTime }: WorkItem) =>
   isparent === 'false' ? { original: null, current: null } : { original: ReTorqueTime_Original, current: ReTorqueTime }
 
-/** What the list of load indexes offers where none is stored. */
-type Offering = Awaited<ReturnType<typeof offeredLoadIndexes>>
-
-async function loadIndexesFor(identity: Awaited<ReturnType<typeof identityOf>>, hasPattern: boolean, on: Queries): Promise<Offering> {
-  return identity.loadindex ? [identity.loadindex] : offeredLoadIndexes(hasPattern ? identity : { ...identity, pattern: null }, on)
-}
-
-async function removedTyre(item: WorkItem, hasPattern: boolean, on: Queries) {
-  const identity = await identityOfRow(item, on)
+async function removedTyre(item: WorkItem, on: Queries) {
   return {
     otcRef: wholeNumber(item.otc_ref),
     isObsolete: item.isObsolete === 'true',
-    loadIndexes: await loadIndexesFor(identity, hasPattern, on),
-    fields: { ...identity, ...tyreFields(item), ...casingFields(item), removalreason: item.DamageReason },
+    fields: { ...await identityOfRow(item, on), ...tyreFields(item), ...casingFields(item), removalreason: item.DamageReason },
   }
 }
 
@@ -101,7 +92,7 @@ const retorque = 12
  * Reads all of a wheel's work before the form takes any of it; null where there is none. A read that fails rejects: from a form that lacks
  * something the next save would wipe it. The fields stand in the order in which the form takes them, as one can empty those behind it.
  */
-export async function CheckForExistingDetails(jobId: string, position: string, hasPattern: boolean, on: Queries = database) {
+export async function CheckForExistingDetails(jobId: string, position: string, on: Queries = database) {
   const file = 'wheelposition'
   const item = await oneDecoded(on.selectFrom('workitems').selectAll().where('jobid', '=', jobId).where('wheelposition', '=', position)
     .where(row => row.or([row('parentworkitemid', 'is', null), row('workitemtypeid', '=', WorkItemType.TyreRemoval)]))
@@ -131,13 +122,12 @@ export async function CheckForExistingDetails(jobId: string, position: string, h
     otcRef: wholeNumber(item.otc_ref),
     /** Null where no product says so. */
     isObsolete,
-    loadIndexes: await loadIndexesFor(identity, hasPattern, on),
     fields: {
       worktype: item.workitemtypeid, extensiontype: item.ExtensionTypeId, ...identity, ...tyreFields(item), ...workFields(item),
       ...isRemoval ? casingFields(item) : {},
     },
     retorqueTimes: retorqueTimes(item),
-    removed: removed ? await removedTyre(removed, hasPattern, on) : null,
+    removed: removed ? await removedTyre(removed, on) : null,
     goods: typesOf(goods),
     /** With the retorque, which has a switch of its own. */
     services: typesOf(services),

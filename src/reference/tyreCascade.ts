@@ -1,0 +1,108 @@
+import type { Choice } from '@/database/query'
+import { CheckSizeExistsForBrand } from './catalogue'
+import { GetLoadIndexes, GetNewOrRemould, GetSpeedRatings, IsProductObsolete } from './products'
+import { indexChoice, UNKNOWN, type TyreIdentity } from './tyreIdentity'
+
+export type IdentityField = keyof TyreIdentity
+
+/** A tyre that is being chosen: each choice narrows the next. Make it reactive. */
+export interface ChosenTyre {
+  values: TyreIdentity
+  offered: { loadindex: Choice[]; speedrating: Choice[] }
+  /** The catalogue leaves no choice between new and remould. */
+  isDecided: boolean
+  isObsolete: boolean | null
+}
+
+export interface TyreRules {
+  /** A hidden field is passed over, and left out of what the catalogue is asked by. */
+  isShown: (field: IdentityField) => boolean
+  /** Beside the first that is shown: can be chosen before the others. */
+  isFree?: (field: IdentityField) => boolean
+  /** Whether products are looked up by their pattern, where it is shown. */
+  hasPattern: boolean
+  /** A change of the brand keeps the size if the new brand has it too. */
+  keepsSize?: boolean
+}
+
+const fields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const
+
+export const noTyre = (): ChosenTyre => ({
+  values: { brand: null, size: null, pattern: null, loadindex: null, speedrating: null, neworremould: null },
+  offered: { loadindex: [], speedrating: [] },
+  isDecided: false,
+  isObsolete: null,
+})
+
+const before = (field: IdentityField, { isShown }: TyreRules) => fields.slice(0, fields.indexOf(field)).filter(isShown).at(-1)
+
+/** A field opens with the choice in the one before it. What was chosen can be corrected. */
+export function isLocked({ values, isDecided }: Pick<ChosenTyre, 'values' | 'isDecided'>, field: IdentityField, rules: TyreRules): boolean {
+  if (field === 'neworremould' && isDecided) return true
+  const previous = before(field, rules)
+  return previous !== undefined && !values[previous] && !rules.isFree?.(field) && !(field === 'neworremould' && values.neworremould)
+}
+
+function askedBy(values: TyreIdentity, { isShown, hasPattern }: TyreRules) {
+  const idOf = (field: 'brand' | 'size' | 'pattern' | 'loadindex' | 'speedrating') => (isShown(field) ? values[field]?.value ?? null : null)
+  return {
+    brandId: idOf('brand'), sizeId: idOf('size'), patternId: hasPattern ? idOf('pattern') : null, loadIndex: idOf('loadindex'), speedRating: idOf('speedrating'),
+  }
+}
+
+const listOf = (stored: readonly string[]) => [...stored.filter(text => text !== UNKNOWN.text).map(text => indexChoice(text)!), UNKNOWN]
+
+async function offersFor(values: TyreIdentity, rules: TyreRules): Promise<ChosenTyre['offered']> {
+  const asked = askedBy(values, rules)
+  const opens = (field: 'loadindex' | 'speedrating') => {
+    const previous = before(field, rules)
+    return rules.isShown(field) && (!previous || values[previous] !== null)
+  }
+  return {
+    loadindex: opens('loadindex') ? listOf(await GetLoadIndexes(asked)) : [],
+    speedrating: opens('speedrating') ? listOf(await GetSpeedRatings(asked)) : [],
+  }
+}
+
+async function decide(values: TyreIdentity, rules: TyreRules) {
+  const flags = await GetNewOrRemould(askedBy(values, rules))
+  return flags.length === 1 ? (flags[0] === 'true' ? 2 : 1) : null
+}
+
+const isObsolete = (values: TyreIdentity, rules: TyreRules) => IsProductObsolete(askedBy(values, rules), values.neworremould !== 1)
+
+const sameValue = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) =>
+  (typeof one === 'object' ? one?.value ?? null : one) === (typeof other === 'object' ? other?.value ?? null : other)
+
+/** The fitter's choice, or the screen's: clears, opens and fills what follows, or changes nothing if the catalogue can't be read. */
+export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, field: Field, value: TyreIdentity[Field], rules: TyreRules) {
+  if (sameValue(tyre.values[field], value)) return
+  const { brand, size, pattern, loadindex, speedrating, neworremould } = tyre.values
+  const values: TyreIdentity = { brand, size, pattern, loadindex, speedrating, neworremould, [field]: value }
+  let { isDecided } = tyre
+
+  if (field !== 'neworremould') {
+    const keepsSize = field === 'brand' && rules.keepsSize && values.brand && values.size
+      && (await CheckSizeExistsForBrand(values.brand.value, values.size.value))
+    for (const next of fields.slice(fields.indexOf(field) + 1, -1)) {
+      if (next !== 'size' || !keepsSize) Object.assign(values, { [next]: null })
+    }
+    isDecided = false
+    if (values[before('neworremould', rules) ?? 'speedrating']) {
+      values.neworremould = await decide(values, rules)
+      isDecided = values.neworremould !== null
+    }
+  }
+  const offered = await offersFor(values, rules)
+  const flag = values.neworremould && (field === 'neworremould' || isDecided) ? await isObsolete(values, rules) : tyre.isObsolete
+  Object.assign(tyre.values, values)
+  Object.assign(tyre, { offered, isDecided, isObsolete: flag })
+}
+
+/** After stored work was put in: what can be chosen in its place. Changes no value. */
+export async function offerFor(tyre: ChosenTyre, rules: TyreRules) {
+  const isComplete = tyre.values[before('neworremould', rules) ?? 'speedrating'] !== null
+  const decided = isComplete && tyre.values.neworremould ? await decide(tyre.values, rules) : null
+  const offered = await offersFor(tyre.values, rules)
+  Object.assign(tyre, { offered, isDecided: decided !== null && decided === tyre.values.neworremould })
+}
