@@ -2,19 +2,9 @@ import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
-import type { Schema } from '@/database/schema/schema'
-import { encodeText, flagOf, wholeNumber } from '@/database/text'
+import type { Cell, Stored } from './cells'
 
 // An inspection writes one work item a wheel: the first that has no parent there, whatever its type, or a new one.
-
-type Stored = string | number | null
-
-/** How a value of the grid stands in the work item. */
-interface Cell<Value> {
-  column: keyof Schema['workitems']
-  shown: (stored: Stored) => Value
-  stored: (value: Value) => Stored
-}
 
 interface Wheel {
   wheelPosition: string
@@ -22,13 +12,6 @@ interface Wheel {
 
 /** Of a row's values; an update leaves alone what has none. */
 export type Cells<Row extends Wheel> = { readonly [Field in Exclude<keyof Row, 'wheelPosition'>]: Cell<Row[Field]> }
-
-export const reading = (column: Cell<string>['column']): Cell<string> => ({
-  column, shown: stored => String(stored ?? ''), stored: typed => (typed === '' ? null : Number(typed)),
-})
-export const tick = (column: Cell<boolean>['column']): Cell<boolean> => ({ column, shown: stored => stored === 'true', stored: flagOf })
-export const choice = (column: Cell<number | null>['column']): Cell<number | null> => ({ column, shown: wholeNumber, stored: wholeNumber })
-export const words = (column: Cell<string>['column']): Cell<string> => ({ column, shown: stored => String(stored ?? ''), stored: encodeText })
 
 const fieldsOf = <Row extends Wheel>(cells: Cells<Row>) => Object.entries(cells) as [keyof Row, Cell<unknown>][]
 

@@ -1,0 +1,22 @@
+import type { Schema } from '@/database/schema/schema'
+import { encodeText, flagOf, wholeNumber } from '@/database/text'
+
+export type Stored = string | number | null
+
+/** How a value of a form stands in a work item. */
+export interface Cell<Value> {
+  column: keyof Schema['workitems']
+  shown: (stored: Stored) => Value
+  stored: (value: Value) => Stored
+}
+
+type Column = Cell<unknown>['column']
+
+const text = (stored: Stored) => String(stored ?? '')
+
+export const reading = (column: Column): Cell<string> => ({
+  column, shown: text, stored: typed => (typed === '' ? null : Number(typed)),
+})
+export const tick = (column: Column): Cell<boolean> => ({ column, shown: stored => stored === 'true', stored: flagOf })
+export const choice = (column: Column): Cell<number | null> => ({ column, shown: wholeNumber, stored: wholeNumber })
+export const words = (column: Column): Cell<string> => ({ column, shown: text, stored: encodeText })
