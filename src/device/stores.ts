@@ -22,7 +22,7 @@ export type SessionKey =
   | 'vehicledata'
 
 export const deviceKeys = [
-  'acceptedjobs', 'app_version', 'changes', 'connectionstring', 'CurrentLanguage', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType',
+  'acceptedjobs', 'app_version', 'casingBarcodeSequence', 'changes', 'connectionstring', 'CurrentLanguage', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType',
   'deviceidentifier', 'displayMode', 'jobIdSuffix', 'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp',
   'userid',
   // The daily questions about the van

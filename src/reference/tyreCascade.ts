@@ -71,6 +71,11 @@ async function decide(values: TyreIdentity, rules: TyreRules) {
 
 const isObsolete = (values: TyreIdentity, rules: TyreRules) => IsProductObsolete(askedBy(values, rules), values.neworremould !== 1)
 
+/** For a tyre that was taken over from another one. */
+export async function judgeTyre(tyre: ChosenTyre, rules: TyreRules) {
+  if (tyre.values.neworremould) tyre.isObsolete = await isObsolete(tyre.values, rules)
+}
+
 const sameValue = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) =>
   (typeof one === 'object' ? one?.value ?? null : one) === (typeof other === 'object' ? other?.value ?? null : other)
 

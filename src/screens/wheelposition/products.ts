@@ -36,6 +36,6 @@ export const ClearTyreRemovalReasons = (parentWorkItemId: number, previousType: 
 /** The fields of the removed tyre that are emptied when there was none, in this order. The others keep what they hold. */
 export const emptiedWithoutRemovedTyre = [
   'tyreremovalreason', 'othertyreremovalreason', 'casingdestination', 'brand', 'neworremould', 'hasbeenregrooved', 'serialnumber', 'dotcode',
-  'casingstockid', 'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'casingbarcode', 'nocasingbarcode', 'thirdpartycasingbarcode',
+  'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'casingbarcode', 'nocasingbarcode', 'thirdpartycasingbarcode',
   'additionaldetails',
 ] as const

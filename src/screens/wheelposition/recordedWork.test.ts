@@ -69,13 +69,13 @@ test('fields take what was stored, each in its own way', async () => {
   })
   expect(await load()).toMatchObject({
     fields: {
-      damagesize: '0', plyrating: '', tyrecondition: null, wheelRemoved: null, wheelServiceable: false, additionaldetails: '5" cut',
-      wheelnuttorque: '450', isWmsFitCop: null, pressure: '',
+      damagesize: '0', plyrating: '', tyrecondition: null, wheelremoved: null, serviceable: false, additionaldetails: '5" cut',
+      wheelnuttorque: '450', pressure: '',
     },
     retorqueTimes: { original: null, current: '2026-05-01 10:00:00' },
   })
   await rows('update workitems set workitemtypeid = 4')
-  expect((await load()).fields.isWmsFitCop).toBe(true)
+  expect((await load()).fields.wmsfitcop).toBe(true)
   await rows(`update workitems set workitemtypeid = 2, tyreremovalreason = 14, additionaltyreremovalreasons = '3^14'`)
   expect((await load()).fields).toMatchObject({ tyreremovalreason: [3, 14], casingbarcode: '' })
   await rows('update workitems set tyreremovalreason = 3, additionaltyreremovalreasons = null')

@@ -6,10 +6,9 @@ import { isSet, wholeNumber } from '@/database/text'
 import type { WorkItem } from '@/jobs/workItems'
 import { GetOtcProductByOtcRef } from '@/reference/products'
 import { identityOf } from '@/reference/tyreIdentity'
+import { entriesOf, type Part, type Values } from './fields'
 
-const text = (stored: string | number | null) => (stored === null ? '' : String(stored))
-const unlessZero = (stored: number | null) => (isSet(stored) && Number(stored) !== 0 ? stored : null)
-const answer = (stored: string | null) => (stored === 'true' ? true : stored === 'false' ? false : null)
+const flagIn = (stored: string | null) => (stored === 'true' ? true : stored === 'false' ? false : null)
 
 /** Several are a list; the column for one then says that there are others. */
 const reasonsOf = ({ tyreremovalreason, additionaltyreremovalreasons: all }: WorkItem) =>
@@ -20,7 +19,7 @@ async function identityOfFitted(item: WorkItem, on: Queries) {
   const product = await GetOtcProductByOtcRef(item.otc_ref, on)
   if (!product) return { identity: await identityOfRow(item, on), isObsolete: null }
   const { brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete } = product
-  const identity = await identityOf({ brandId: brandid, sizeId: sizeid, patternId: patternid, loadIndex, speedRating, isRemould: answer(isRemould) }, on)
+  const identity = await identityOf({ brandId: brandid, sizeId: sizeid, patternId: patternid, loadIndex, speedRating, isRemould: flagIn(isRemould) }, on)
   return { identity, isObsolete: isObsolete === 'true' }
 }
 
@@ -29,49 +28,19 @@ const identityOfRow = (item: WorkItem, on: Queries) => identityOf({
   isRemould: item.isnew === 'true' ? false : item.isremould === 'true' ? true : null,
 }, on)
 
-/** What the fitted and the removed tyre both have. */
-const tyreFields = (item: WorkItem) => ({
-  othertyreremovalreason: text(item.othertyreremovalreason),
-  hasbeenregrooved: item.hasbeenregrooved === 'true',
-  serialnumber: text(item.serialnumber),
-  treaddepthouter: text(item.treaddepthouter),
-  treaddepthmiddle: text(item.treaddepthmiddle),
-  treaddepthinner: text(item.treaddepthinner),
-  additionaldetails: text(item.comments),
-  dotcode: text(item.dotCode),
-  tyrecondition: unlessZero(item.TyreCondition),
-  damagesize: text(item.DamageSize),
-  plyrating: text(unlessZero(item.plyrating)),
-})
+/** What stands in the item, as the form shows it. */
+function readFields<Of extends Part>(part: Of, item: WorkItem): Partial<Values<Of>> {
+  const values = entriesOf(part).flatMap(([key, { cell }]) => (cell ? [[key, cell.shown(item[cell.column] ?? null)]] : []))
+  return Object.fromEntries(values) as Partial<Values<Of>>
+}
 
-const casingFields = (item: WorkItem) => ({
-  tyreremovalreason: reasonsOf(item),
-  casingbarcode: isSet(item.casingbarcode) ? item.casingbarcode! : '',
-  casingdestination: item.casingdestinationid,
-  thirdpartycasingbarcode: text(item.ThirdPartyCasingBarcode),
-})
-
-const workFields = (item: WorkItem) => ({
-  swapfromposition: isSet(item.swapfromposition) ? item.swapfromposition : null,
-  pressure: text(item.pressure),
-  pressureafter: text(item.PressureAfter),
-  barcode: text(item.barcode),
-  wheelnuttorque: text(item.torque),
-  torquetag: text(item.torquetag),
-  torquewrenchnumber: text(item.torquewrenchnumber),
-  regroovedto: text(item.TreadDepth_RegroovedTo),
-  followupworkrequired: item.followupworkrequired === 'true',
-  createfollowupjob: item.CreateFollowupWork === 'true',
-  workpriority: item.workPriority,
-  worktodo: item.followUpWorkOption,
-  /** A stored No is asked again. */
-  wheelRemoved: item.wheelremoved === 'true' ? true : null,
-  notyreremoved: item.notyreremoved === 'true',
-  isWmsFitCop: item.workitemtypeid === WorkItemType.WarehouseFit && item.WmsFitCop !== null ? item.WmsFitCop === 'true' : null,
-  wheelServiceable: answer(item.TyreServiceable),
-  repairreason: item.DamageReason,
-  repairtype: item.RepairTypeId,
-})
+/** The casing is of a tyre that came off, and only a fit can be of a casing of the warehouse. */
+function workFieldsOf(item: WorkItem): Partial<Values<'work'>> {
+  const { casingbarcode, casingdestination, thirdpartycasingbarcode, wmsfitcop, ...fields } = readFields('work', item)
+  if (item.workitemtypeid === WorkItemType.WarehouseFit) return { ...fields, wmsfitcop }
+  if (item.workitemtypeid !== WorkItemType.TyreRemoval) return fields
+  return { ...fields, casingbarcode, casingdestination, thirdpartycasingbarcode, tyreremovalreason: reasonsOf(item) }
+}
 
 const retorqueTimes = ({ isparent, ReTorqueTime_Original, ReTorqueTime }: WorkItem) =>
   isparent === 'false' ? { original: null, current: null } : { original: ReTorqueTime_Original, current: ReTorqueTime }
@@ -80,7 +49,7 @@ async function removedTyre(item: WorkItem, on: Queries) {
   return {
     otcRef: wholeNumber(item.otc_ref),
     isObsolete: item.isObsolete === 'true',
-    fields: { ...await identityOfRow(item, on), ...tyreFields(item), ...casingFields(item), removalreason: item.DamageReason },
+    fields: { ...await identityOfRow(item, on), ...readFields('removed', item), tyreremovalreason: reasonsOf(item) },
   }
 }
 
@@ -90,7 +59,7 @@ const retorque = 12
 
 /**
  * Reads all of a wheel's work before the form takes any of it; null where there is none. A read that fails rejects: from a form that lacks
- * something the next save would wipe it. The fields stand in the order in which the form takes them, as one can empty those behind it.
+ * something the next save would wipe it.
  */
 export async function CheckForExistingDetails(jobId: string, position: string, on: Queries = database) {
   const file = 'wheelposition'
@@ -113,7 +82,6 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
   const removed = children.find(({ workitemtypeid }) => workitemtypeid === WorkItemType.TyreRemoval)
 
   const { identity, isObsolete } = await identityOfFitted(item, on)
-  const isRemoval = item.workitemtypeid === WorkItemType.TyreRemoval
   return {
     /** What the next save writes over. */
     id: item.id!,
@@ -122,10 +90,7 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
     otcRef: wholeNumber(item.otc_ref),
     /** Null where no product says so. */
     isObsolete,
-    fields: {
-      worktype: item.workitemtypeid, extensiontype: item.ExtensionTypeId, ...identity, ...tyreFields(item), ...workFields(item),
-      ...isRemoval ? casingFields(item) : {},
-    },
+    fields: { ...identity, ...workFieldsOf(item) },
     retorqueTimes: retorqueTimes(item),
     removed: removed ? await removedTyre(removed, on) : null,
     goods: typesOf(goods),

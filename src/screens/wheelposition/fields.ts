@@ -1,0 +1,163 @@
+import type { Choice } from '@/database/query'
+import { flagOf, isSet } from '@/database/text'
+import { choice, reading, tick, words, type Cell, type Stored } from '@/jobs/cells'
+
+/** What a field holds, by how it is entered. Numbers stay as they are typed. */
+interface ValueOf {
+  text: string
+  number: string
+  /** Scanned or typed: leading zeros count. */
+  code: string
+  digits: string
+  /** On several lines. */
+  words: string
+  /** Of the catalogue: each narrows the next. */
+  tyre: Choice | null
+  /** 1 is a new tyre, 2 a remould. */
+  neworremould: 1 | 2 | null
+  list: number | null
+  wheel: string | null
+  several: number[]
+  tick: boolean
+  /** Yes, no or nothing yet. */
+  answer: boolean | null
+}
+
+type Kind = keyof ValueOf
+
+interface FieldOf<Of extends Kind> {
+  kind: Of
+  cell?: Cell<ValueOf[Of]>
+  /** Characters. */
+  most?: number
+  /** What is more becomes this as it is typed. */
+  ceiling?: number
+  /** Decimals and whole digits that are left of what was typed. */
+  rounded?: readonly [decimals: number, whole: number]
+  /** At first, until the work type or the type of the vehicle says otherwise. */
+  hidden?: true | 'phone'
+  marked?: true | 'tablet'
+}
+
+export type Field = { [Of in Kind]: FieldOf<Of> }[Kind]
+
+const empty: ValueOf = {
+  text: '', number: '', code: '', digits: '', words: '', tyre: null, neworremould: null, list: null, wheel: null, several: [], tick: false, answer: null,
+}
+
+const orNull = ({ column, shown }: Cell<string>): Cell<string> => ({ column, shown, stored: typed => (typed === '' ? null : words(column).stored(typed)) })
+/** The server has 0 where there is none. */
+const unlessZero = <Value>({ column, shown, stored }: Cell<Value>): Cell<Value> => ({ column, stored, shown: value => shown(Number(value) === 0 ? null : value) })
+const asTyped = (column: 'barcode' | 'casingbarcode'): Cell<string> => ({ column, shown: stored => (isSet(stored) ? String(stored) : ''), stored: typed => typed })
+
+const answerOf = (stored: Stored) => (stored === 'true' ? true : stored === 'false' ? false : null)
+const flagOrNull = (column: 'TyreServiceable' | 'WmsFitCop'): Cell<boolean | null> =>
+  ({ column, shown: answerOf, stored: answer => (answer === null ? null : flagOf(answer)) })
+
+const depth = { kind: 'number', rounded: [1, 3] } as const
+const pressure = { kind: 'number', rounded: [2, 3] } as const
+
+/** The fields of the work, by the key that ends their ids. */
+export const workFields = {
+  changewheelposition: { kind: 'tick' },
+  wheelpositionoverride: { kind: 'wheel', marked: true },
+  worktype: { kind: 'list', marked: true, cell: choice('workitemtypeid') },
+  wmsfitcop: { kind: 'answer', hidden: true, cell: flagOrNull('WmsFitCop') },
+  swapfromposition: { kind: 'wheel', hidden: true, cell: { column: 'swapfromposition', shown: stored => (isSet(stored) ? String(stored) : null), stored: wheel => wheel ?? '' } },
+  '30MinRetorque': { kind: 'answer' },
+  damagesize: { kind: 'number', ceiling: 999.9, hidden: true, marked: true, cell: reading('DamageSize') },
+  tyreremovalreason: { kind: 'several', hidden: true, marked: true },
+  othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
+  brand: { kind: 'tyre', marked: true },
+  size: { kind: 'tyre', marked: true },
+  pattern: { kind: 'tyre', marked: true },
+  loadindex: { kind: 'tyre', marked: true },
+  speedrating: { kind: 'tyre', marked: true },
+  neworremould: { kind: 'neworremould', marked: true },
+  plyrating: { kind: 'number', most: 10, rounded: [2, 7], hidden: true, cell: unlessZero(reading('plyrating')) },
+  hasbeenregrooved: { kind: 'tick', cell: tick('hasbeenregrooved') },
+  serialnumber: { kind: 'text', most: 200, marked: 'tablet', cell: words('serialnumber') },
+  dotcode: { kind: 'digits', most: 4, cell: orNull(words('dotCode')) },
+  treaddepthouter: { ...depth, cell: reading('treaddepthouter') },
+  treaddepthmiddle: { ...depth, marked: true, cell: reading('treaddepthmiddle') },
+  treaddepthinner: { ...depth, cell: reading('treaddepthinner') },
+  regroovedto: { kind: 'number', marked: true, cell: reading('TreadDepth_RegroovedTo') },
+  pressure: { ...pressure, cell: reading('pressure') },
+  pressureafter: { ...pressure, cell: reading('PressureAfter') },
+  repairtype: { kind: 'list', hidden: true, cell: choice('RepairTypeId') },
+  repairreason: { kind: 'list', hidden: true, cell: choice('DamageReason') },
+  barcode: { kind: 'code', most: 100, cell: asTyped('barcode') },
+  casingbarcode: { kind: 'code', most: 100, hidden: true, cell: asTyped('casingbarcode') },
+  nocasingbarcode: { kind: 'tick', hidden: true },
+  thirdpartycasingbarcode: { kind: 'text', most: 100, hidden: true, cell: orNull(words('ThirdPartyCasingBarcode')) },
+  casingdestination: { kind: 'list', hidden: true, marked: true, cell: choice('casingdestinationid') },
+  wheelremoved: {
+    kind: 'answer',
+    // A stored No is asked again.
+    cell: { column: 'wheelremoved', shown: stored => answerOf(stored) || null, stored: flagOf },
+  },
+  wheelnuttorque: { kind: 'number', rounded: [1, 4], cell: reading('torque') },
+  torquetag: { kind: 'text', most: 100, cell: words('torquetag') },
+  torquewrenchnumber: { kind: 'text', most: 100, cell: words('torquewrenchnumber') },
+  tyrecondition: { kind: 'list', cell: unlessZero(choice('TyreCondition')) },
+  serviceable: { kind: 'answer', hidden: true, cell: flagOrNull('TyreServiceable') },
+  followupworkrequired: { kind: 'tick', hidden: true, cell: tick('followupworkrequired') },
+  createfollowupjob: { kind: 'tick', hidden: true, cell: tick('CreateFollowupWork') },
+  worktodo: { kind: 'list', hidden: true, cell: choice('followUpWorkOption') },
+  workpriority: { kind: 'list', hidden: true, cell: choice('workPriority') },
+  additionaldetails: { kind: 'words', most: 400, cell: words('comments') },
+  notyreremoved: { kind: 'tick', cell: tick('notyreremoved') },
+  extensiontype: { kind: 'list', cell: choice('ExtensionTypeId') },
+} satisfies Record<string, Field>
+
+/** Those of the tyre that came off. Their ids have `removedtyredetails_` before the key. */
+export const removedFields = {
+  tyreremovalreason: { kind: 'several', marked: true },
+  othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
+  damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },
+  removalreason: { kind: 'list', hidden: true, cell: choice('DamageReason') },
+  casingdestination: { kind: 'list', marked: true, cell: choice('casingdestinationid') },
+  brand: { kind: 'tyre', marked: true },
+  size: { kind: 'tyre', marked: true },
+  pattern: { kind: 'tyre' },
+  loadindex: { kind: 'tyre' },
+  speedrating: { kind: 'tyre' },
+  neworremould: { kind: 'neworremould' },
+  hasbeenregrooved: { kind: 'tick', cell: tick('hasbeenregrooved') },
+  plyrating: { kind: 'number', most: 10, rounded: [2, 7], hidden: 'phone', cell: unlessZero(reading('plyrating')) },
+  serialnumber: { kind: 'text', most: 200, cell: words('serialnumber') },
+  dotcode: { kind: 'digits', most: 4, cell: orNull(words('dotCode')) },
+  treaddepthouter: { ...depth, cell: reading('treaddepthouter') },
+  treaddepthmiddle: { ...depth, cell: reading('treaddepthmiddle') },
+  treaddepthinner: { ...depth, cell: reading('treaddepthinner') },
+  casingbarcode: { kind: 'code', most: 100, cell: asTyped('casingbarcode') },
+  nocasingbarcode: { kind: 'tick' },
+  thirdpartycasingbarcode: { kind: 'text', most: 100, cell: orNull(words('ThirdPartyCasingBarcode')) },
+  tyrecondition: { kind: 'list', cell: unlessZero(choice('TyreCondition')) },
+  additionaldetails: { kind: 'words', most: 400, cell: words('comments') },
+} satisfies Record<string, Field>
+
+export const fieldsOf = { work: workFields, removed: removedFields }
+
+export type Part = keyof typeof fieldsOf
+export type Key<Of extends Part> = keyof (typeof fieldsOf)[Of] & string
+export type Values<Of extends Part> = { [Name in Key<Of>]: (typeof fieldsOf)[Of][Name] extends { kind: infer K extends Kind } ? ValueOf[K] : never }
+
+export interface FieldState {
+  isShown: boolean
+  isMarked: boolean
+  /** It was asked for at the last save, and was not there. */
+  isMissing: boolean
+}
+
+export const entriesOf = <Of extends Part>(part: Of) => Object.entries(fieldsOf[part]) as [Key<Of>, Field][]
+
+export const emptyValues = <Of extends Part>(part: Of) =>
+  Object.fromEntries(entriesOf(part).map(([key, { kind }]) => [key, kind === 'several' ? [] : empty[kind]])) as Values<Of>
+
+export const firstStates = <Of extends Part>(part: Of, isPhone: boolean) =>
+  Object.fromEntries(entriesOf(part).map(([key, { hidden, marked }]): [Key<Of>, FieldState] => [key, {
+    isShown: hidden === undefined || (hidden === 'phone' && !isPhone), isMarked: marked === true || (marked === 'tablet' && !isPhone), isMissing: false,
+  }])) as Record<Key<Of>, FieldState>
+
+export const isEmpty = (value: ValueOf[Kind]) => value === null || value === '' || (Array.isArray(value) && !value.length)

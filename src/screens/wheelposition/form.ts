@@ -1,0 +1,169 @@
+import { reactive } from 'vue'
+import { WorkItemType } from '@/database/kinds'
+import type { Choice } from '@/database/query'
+import { isLocked as isTyreLocked, noTyre, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import type { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
+import type { CompanySettings } from '@/server/companySettings'
+import type { PhotoKind, TypedPhotos } from './photoKinds'
+import type { PlainPhotos } from './photos'
+import { emptyValues, firstStates, type FieldState, type Key, type Part, type Values } from './fields'
+
+const { TyreFit, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
+
+type VehicleType = NonNullable<Awaited<ReturnType<typeof GetFullVehicleTypeSettings>>>
+
+/** What does not change while the wheel is open. */
+export interface Visit {
+  settings: CompanySettings
+  hasLiveStock: boolean
+  jobType: number | null
+  isIndividualAudit: boolean
+  isPhone: boolean
+  /** Its field rules; null where none are in force. */
+  vehicleType: VehicleType | null
+  /** Of the form: each has an order of its own. */
+  family: 'default' | 'agricultural' | 'plant'
+  /** As the catalogue has them, in the order of the form. */
+  services: readonly Choice[]
+  goods: readonly Choice[]
+  /** Whether the fleet has further work made from an inspection. */
+  mayFollowUp: boolean
+  /** The fitter's own, from the settings of the device. */
+  wrenchNumber: string
+  /** Tells that the type of the work has changed. Nobody waits for it. */
+  notice: () => void
+}
+
+export interface PartOfForm<Of extends Part> extends Omit<ChosenTyre, 'values'> {
+  values: Values<Of>
+  states: Record<Key<Of>, FieldState>
+}
+
+/** The work at one wheel, while it is being entered. Beside the visit all of it is plain data. */
+export interface WheelForm {
+  visit: Visit
+  work: PartOfForm<'work'>
+  removed: PartOfForm<'removed'>
+  /** What stands or goes as a whole. */
+  shows: { services: boolean; goods: boolean; removedTyre: boolean }
+  goods: number[]
+  /** Without the retorque, which has a switch of its own. */
+  services: number[]
+  retorque: { original: string | null; current: string | null }
+  /** Of an inspection: the type of the work is fixed. */
+  mode: 'audit' | 'individual' | null
+  previousWorktype: number | null
+  /** With what is stored of it, or with what the fitted tyre is. */
+  isRemovedTyreFilled: boolean
+  /** The last save missed something of the removed tyre. */
+  lacksRemovedTyre: boolean
+  missingPhotos: PhotoKind[]
+  photos: { plain: PlainPhotos; typed: TypedPhotos }
+}
+
+const newPart = <Of extends Part>(part: Of, isPhone: boolean): PartOfForm<Of> => ({ ...noTyre(), values: emptyValues(part), states: firstStates(part, isPhone) })
+
+export const newForm = (visit: Visit, photos: WheelForm['photos']): WheelForm => reactive({
+  visit,
+  work: newPart('work', visit.isPhone),
+  removed: { ...newPart('removed', visit.isPhone), isObsolete: false },
+  shows: { services: true, goods: true, removedTyre: false },
+  goods: [],
+  services: [],
+  retorque: { original: null, current: null },
+  mode: null,
+  previousWorktype: null,
+  isRemovedTyreFilled: false,
+  lacksRemovedTyre: false,
+  missingPhotos: [],
+  photos,
+})
+
+/** The fitter's own number is filled in, where he has set one. */
+export const takesWrenchNumber = ({ work }: WheelForm) => ([TyreFit, WarehouseFit, Repair] as (number | null)[]).includes(work.values.worktype)
+
+export const isInspection = (type: number | null) => type === FullInspection || type === QuickInspection
+
+export const partOf = <Of extends Part>(form: WheelForm, part: Of) => form[part] as unknown as PartOfForm<Of>
+
+export function show<Of extends Part>(form: WheelForm, part: Of, isShown: boolean, ...keys: Key<Of>[]) {
+  for (const key of keys) partOf(form, part).states[key].isShown = isShown
+}
+export function mark<Of extends Part>(form: WheelForm, part: Of, isMarked: boolean, ...keys: Key<Of>[]) {
+  for (const key of keys) partOf(form, part).states[key].isMarked = isMarked
+}
+
+export const service = { regroove: 5, retorque: 12 } as const
+export const good = { extension: 16, wheel: 23 } as const
+
+const OTHER_REASON = 14
+export const hasOtherReason = (form: WheelForm, part: Part) => form[part].values.tyreremovalreason.includes(OTHER_REASON)
+
+type Condition = (form: WheelForm) => boolean
+type Conditions = { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Condition } }
+
+/** What it takes to show a field, beside the type of the work and of the vehicle. */
+const shownWhen: Conditions = {
+  work: {
+    wheelpositionoverride: ({ work }) => work.values.changewheelposition,
+    '30MinRetorque': ({ shows, visit }) => shows.services && visit.services.some(({ value }) => value === service.retorque),
+    othertyreremovalreason: form => hasOtherReason(form, 'work'),
+    regroovedto: ({ services }) => services.includes(service.regroove),
+    thirdpartycasingbarcode: ({ visit }) => visit.family === 'default',
+    createfollowupjob: ({ work, mode }) => work.values.followupworkrequired || mode === 'individual',
+    worktodo: ({ work, visit }) => work.values.followupworkrequired && visit.mayFollowUp,
+    workpriority: ({ work }) => work.values.createfollowupjob,
+    notyreremoved: ({ shows }) => shows.removedTyre,
+    extensiontype: ({ goods }) => goods.includes(good.extension),
+  },
+  removed: {
+    othertyreremovalreason: form => hasOtherReason(form, 'removed'),
+    thirdpartycasingbarcode: ({ visit }) => visit.family === 'default',
+  },
+}
+
+/** Work asks for the answer, an inspection does not; a type of vehicle can do without it. */
+const isAnswerAsked = ({ work, visit }: WheelForm, setting: 'WheelRemoved' | 'ThirtyMinReTorque') =>
+  !isInspection(work.values.worktype) && (!visit.vehicleType || visit.vehicleType[setting] === 0)
+
+/** An answer has no mark: this says whether it must be given. */
+const askedWhen: Conditions['work'] = {
+  wmsfitcop: ({ visit }) => visit.hasLiveStock,
+  '30MinRetorque': form => isAnswerAsked(form, 'ThirtyMinReTorque'),
+  wheelremoved: form => form.mode !== 'audit' && isAnswerAsked(form, 'WheelRemoved'),
+  serviceable: ({ mode, visit }) => mode !== 'audit' && visit.vehicleType?.TyreServiceable === 0,
+}
+
+/** Whether its details are asked for, and stored. */
+export const hasRemovedTyre = ({ shows, work }: WheelForm) => shows.removedTyre && !work.values.notyreremoved
+
+export const isShown = <Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean =>
+  partOf(form, part).states[key].isShown && (shownWhen[part][key]?.(form) ?? true)
+
+/** Nothing that is hidden ever is. */
+export function isDemanded<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
+  const asked = part === 'work' ? askedWhen[key as Key<'work'>] : undefined
+  return isShown(form, part, key) && (asked ? asked(form) : partOf(form, part).states[key].isMarked)
+}
+
+export const tyreOf = (form: WheelForm, part: Part): ChosenTyre => form[part]
+
+export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
+  isShown: field => isShown(form, part, field),
+  isFree: field => part === 'removed' && field === 'neworremould',
+  hasPattern: form.visit.vehicleType?.Pattern !== 2,
+  keepsSize: true,
+})
+
+const identityFields: readonly string[] = Object.keys(noTyre().values)
+export const isIdentity = (key: string): key is IdentityField => identityFields.includes(key)
+
+/** What can't be changed now. */
+export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
+  const { work, removed, mode, visit } = form
+  if (isIdentity(key)) return (part === 'work' && work.values.worktype === null) || isTyreLocked(tyreOf(form, part), key, tyreRules(form, part))
+  if (key === 'worktype') return mode !== null
+  if (key === 'createfollowupjob') return !visit.mayFollowUp
+  if (key === 'casingbarcode') return (part === 'work' ? work : removed).values.nocasingbarcode
+  return false
+}

@@ -1,0 +1,135 @@
+import { database, type Queries } from '@/database/connection'
+import { JobType, WorkItemType } from '@/database/kinds'
+import { failure } from '@/database/log'
+import { oneDecoded, type Choice } from '@/database/query'
+import { decodeText, wholeNumber } from '@/database/text'
+import { device, session } from '@/device/stores'
+import { GetTyreBrandName_ForBrandId, GetPatternByPatternId } from '@/reference/catalogue'
+import { AllowFollowUpWorkForFleet } from '@/reference/fleets'
+import { judgeTyre, offerFor } from '@/reference/tyreCascade'
+import { identityOf, type TyreIdentity } from '@/reference/tyreIdentity'
+import { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
+import { companySettings, usesLiveStock } from '@/server/companySettings'
+import { inPassing } from '@/server/failures'
+import { currentVehicle } from '@/vehicles/current'
+import { currentVehicleType } from '@/vehicles/type'
+import { changes, inspectOnly, set } from './changes'
+import type { Part } from './fields'
+import { newForm, service, takesWrenchNumber, tyreOf, tyreRules, type Visit, type WheelForm } from './form'
+import { readLists, type Lists } from './lists'
+import { loadPlainPhotos, PopulateAdditionalPhotos, type Wheel } from './photos'
+import { CheckForExistingDetails } from './recordedWork'
+import { applyVehicleType } from './vehicleType'
+
+/** The wheel that comes before and after; they go round. */
+export function CalculateAdjacentWheelPositions(position: string, wheelPositions: readonly string[]) {
+  const place = wheelPositions.indexOf(position)
+  return { previous: wheelPositions.at(place > 0 ? place - 1 : -1) ?? position, next: wheelPositions[place + 1] ?? wheelPositions[0] ?? position }
+}
+
+const families: Record<number, Visit['family']> = { 3: 'agricultural', 5: 'plant' }
+
+async function readVisit({ goods, services }: Lists, notice: () => void): Promise<Visit> {
+  const settings = companySettings()
+  const vehicleType = await inPassing(GetFullVehicleTypeSettings(currentVehicleType(), settings.EnableVehicleTypes === true))
+  return {
+    settings,
+    hasLiveStock: usesLiveStock(settings),
+    jobType: wholeNumber(session.get('job_current_type')),
+    isIndividualAudit: session.get('individualAudit') !== null,
+    isPhone: device.get('displayMode') === 'phone',
+    vehicleType,
+    family: families[vehicleType?.vehicleTypeId ?? 0] ?? 'default',
+    goods,
+    services,
+    mayFollowUp: await AllowFollowUpWorkForFleet(currentVehicle()?.fleetId),
+    wrenchNumber: decodeText(device.get('setting_torquewrenchnumber') ?? ''),
+    notice,
+  }
+}
+
+type Recorded = NonNullable<Awaited<ReturnType<typeof CheckForExistingDetails>>>
+
+/** The type comes first: it clears what the others bring. */
+async function load(form: WheelForm, { fields, goods, services, retorqueTimes, isObsolete, removed }: Recorded) {
+  await set(form, 'work', 'worktype', fields.worktype ?? null)
+  Object.assign(form.work.values, fields, { '30MinRetorque': services.includes(service.retorque) || null })
+  Object.assign(form, { goods, services: services.filter(type => type !== service.retorque), retorque: retorqueTimes })
+  form.work.isObsolete = isObsolete
+  for (const key of ['wheelremoved', 'wmsfitcop'] as const) await changes.work[key]!(form)
+  if (!removed) return
+  Object.assign(form.removed.values, removed.fields)
+  form.removed.isObsolete = removed.isObsolete
+  form.isRemovedTyreFilled = true
+}
+
+const file = 'wheelposition'
+const workAtWheel = 1
+
+/** Of the first that counts: the work itself before what belongs to it. */
+const firstWork = (jobId: string, on: Queries) => on.selectFrom('workitems').innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
+  .selectAll('workitems').where('jobid', '=', jobId).where('classificationid', '=', workAtWheel)
+  .orderBy(row => row('parentworkitemid', 'is not', null)).orderBy('workitems.id').limit(1)
+
+const identityFields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const
+const valueOf = (chosen: TyreIdentity[keyof TyreIdentity]) => (typeof chosen === 'object' ? chosen?.value : chosen)
+
+/** Fills what is empty, in its order, as long as the two tyres are the same. */
+async function takeOver(form: WheelForm, part: Part, other: TyreIdentity) {
+  const { values } = form[part]
+  for (const field of identityFields) {
+    if (values[field] === null) Object.assign(values, { [field]: other[field] })
+    else if (valueOf(values[field]) !== valueOf(other[field])) break
+  }
+  await judgeTyre(tyreOf(form, part), tyreRules(form, part))
+}
+
+/** On one axle the tyres are mostly alike. */
+export async function RecommendWheelPositionDetails(form: WheelForm, { jobId, position }: Wheel, existingId: number | null, on: Queries = database) {
+  const { CompanyHasLiveStock, LocationHasLiveStock } = form.visit.settings
+  if (CompanyHasLiveStock || LocationHasLiveStock || identityFields.every(field => form.work.values[field] !== null)) return
+  const other = await oneDecoded(firstWork(jobId, on).where('wheelposition', 'like', `${position.charAt(0)}%`)
+    .where('workitemtypeid', '!=', WorkItemType.TyreRemoval).where('workitems.id', '!=', existingId ?? 0),
+  failure('RecommendWheelPositionDetails', 'Failed to read the work on the same axle', 203, file))
+  if (!other) return
+  await takeOver(form, 'work', await identityOf({
+    brandId: other.tyrebrandid, sizeId: other.tyresizeid, patternId: other.tyrepatternid, loadIndex: other.LoadSpeedIndex, speedRating: other.SpeedRating,
+    isRemould: other.isnew === 'true' ? false : other.isremould === 'true' ? true : null,
+  }, on))
+}
+
+/** Once a visit, when the fitter first looks at the tyre that came off: mostly it was like the new one. */
+export async function PrepopulateRemovedTyreDetails(form: WheelForm) {
+  if (form.isRemovedTyreFilled || form.visit.hasLiveStock) return
+  await takeOver(form, 'removed', form.work.values)
+  await offerFor(tyreOf(form, 'removed'), tyreRules(form, 'removed'))
+  form.isRemovedTyreFilled = true
+}
+
+/** What the fitter sees when the wheel opens: its work, or an empty form. */
+export async function openWheel(wheel: Wheel, notice: () => void) {
+  const lists = await readLists(wheel.jobId, currentVehicle()?.wheelPositions ?? [])
+  const visit = await readVisit(lists, notice)
+  const photos = { plain: await loadPlainPhotos(wheel), typed: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, jobType: visit.jobType ?? 0 }) }
+  const form = newForm(visit, photos)
+
+  const recorded = await CheckForExistingDetails(wheel.jobId, wheel.position)
+  if (recorded) await load(form, recorded)
+  await RecommendWheelPositionDetails(form, wheel, recorded?.id ?? null)
+  applyVehicleType(form)
+  if (visit.jobType === JobType.FleetInspection && !visit.isIndividualAudit) await inspectOnly(form, 'audit')
+  else if (visit.jobType === JobType.ScheduledWork && visit.isIndividualAudit) await inspectOnly(form, 'individual')
+  for (const part of ['work', 'removed'] as const) await offerFor(tyreOf(form, part), tyreRules(form, part))
+  if (takesWrenchNumber(form) && visit.wrenchNumber) form.work.values.torquewrenchnumber = visit.wrenchNumber
+  return { form, lists, recorded }
+}
+
+/** The brand or pattern of the wheel before; null where its work has none. */
+export async function copyFrom(jobId: string, position: string, field: 'brand' | 'pattern'): Promise<{ choice: Choice | null } | null> {
+  const work = await oneDecoded(firstWork(jobId, database).where('wheelposition', '=', position),
+    failure(`button_copy${field} on click`, `Failed to get tyre ${field} Id from previous wheel position`, 202, file))
+  if (!work) return null
+  const id = field === 'brand' ? work.tyrebrandid : work.tyrepatternid
+  const name = field === 'brand' ? await GetTyreBrandName_ForBrandId(id) : (await GetPatternByPatternId(id))?.pattern_combined
+  return { choice: name && name !== -1 ? { value: id!, text: name } : null }
+}
