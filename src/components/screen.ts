@@ -20,6 +20,8 @@ export interface Screen extends Actions {
   readonly back: ShallowRef<(() => Promise<unknown>) | null>
   /** What Back does in the dialogs that are open, the topmost last. */
   readonly dialogs: (() => void)[]
+  /** Done when the screen is left, before the next one opens. */
+  readonly partings: ((to: ScreenName) => Promise<unknown>)[]
   readonly begin: () => Promise<void>
   readonly isLeft: () => boolean
   /** Runs until the screen is left, the first time at once if told so; a run that takes longer is not overtaken by the next. */
@@ -71,6 +73,7 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
     failure: shallowRef(null),
     back: shallowRef(null),
     dialogs: [],
+    partings: [],
     isLeft: () => left,
 
     async begin() {
@@ -127,6 +130,7 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
       try {
         // The touch that leaves a field also saves it, and an upload can have begun.
         await settle()
+        for (const part of screen.partings) await part(to)
       } catch (error) {
         state.value = before
         throw error

@@ -7,7 +7,7 @@ test('a new database has every table, and rows only in three', async () => {
   useMemory()
   await SetupDatabase()
   const tables = (await rows(`select name from sqlite_master where type = 'table'`)).map(([name]) => String(name))
-  expect(tables).toHaveLength(66)
+  expect(tables).toHaveLength(67)
   const filled = []
   for (const table of tables) {
     const [[count]] = (await rows(`select count(*) from "${table}"`)) as [[number]]

@@ -6,17 +6,19 @@ const held = async () => ({
   jobs: (await rows('select id from jobs order by id')).flat(),
   work: (await rows('select id from workitems order by id')).flat(),
   photos: (await rows('select id from photos order by id')).flat(),
+  drafts: (await rows('select id from drafts order by id')).flat(),
 })
-const all = { jobs: ['7', '8'], work: [1, 2, 3], photos: [1, 2] }
+const all = { jobs: ['7', '8'], work: [1, 2, 3], photos: [1, 2], drafts: ['a', 'b'] }
 
 beforeEach(async () => {
   await rows(`insert into jobs (id) values ('7'), ('8')`)
   await rows(`insert into workitems (id, jobid, parentworkitemid) values (1, '7', null), (2, '7', 1), (3, '8', null)`)
   await rows(`insert into photos (id, jobid) values (1, '7'), (2, '8')`)
+  await rows(`insert into drafts (id, jobid) values ('a', '7'), ('b', '8')`)
 })
 
 test.each([
-  ['a job', () => deletion.DeleteJob_ForJobId('7'), { jobs: ['8'], work: [3], photos: [2] }],
+  ['a job', () => deletion.DeleteJob_ForJobId('7'), { jobs: ['8'], work: [3], photos: [2], drafts: ['b'] }],
   ['the work of a job', () => deletion.DeleteWorkItems_ForJobId('7'), { ...all, work: [3] }],
   ['one copy of a job', () => deletion.DeleteJobByJobId('7'), { ...all, jobs: ['8'] }],
   ['a work item', () => deletion.DeleteWorkItem_ForWorkItemId(1, false), { ...all, work: [2, 3] }],

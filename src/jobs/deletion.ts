@@ -3,7 +3,7 @@ import { failure, timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 
-/** With its work items and photos, and the reports of the way to it: if it is allocated again, that is another way. */
+/** With its work items, photos and drafts, and the reports of the way to it: if it is allocated again, that is another way. */
 export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     await DeleteQueuedFitterStatusUpdate(jobId, tx)
@@ -12,6 +12,8 @@ export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
     await DeleteWorkItems_ForJobId(jobId, tx)
     await run(tx.deleteFrom('photos').where('jobid', '=', jobId),
       failure('DeletePhotos_ForJobId', 'Failed to delete photos for job Id', 204))
+    await run(tx.deleteFrom('drafts').where('jobid', '=', jobId),
+      failure('DeleteJob_ForJobId', 'Failed to delete the drafts of a job', 204))
   }, on)
 
 export const DeleteWorkItems_ForJobId = (jobId: string, on: Queries = database) =>

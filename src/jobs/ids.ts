@@ -24,6 +24,7 @@ const released = sql`, holdinqueue = 'false'`
 const jobPlaces: Place[] = [
   ['workitems', 'jobid', notIn('work items cache')],
   ['photos', 'jobid', notIn('photos cache')],
+  ['drafts', 'jobid', notIn('drafts')],
   ['cache_vehiclestock', 'jobId', notIn('cache_vehiclestock')],
   ['livestock_transactions', 'jobId', notIn('livestock_transactions'), sql`, jobInitiated = 'true'`],
   ['queue_casings', 'jobId', notIn('queue_casings')],

@@ -15,7 +15,7 @@ function expiry() {
 }
 
 interface JobRecords {
-  table: 'photos' | 'workitems' | 'livestock_transactions' | 'cache_vehiclestock' | 'cache_requeststock' | 'cache_jobstockdepots'
+  table: 'photos' | 'workitems' | 'drafts' | 'livestock_transactions' | 'cache_vehiclestock' | 'cache_requeststock' | 'cache_jobstockdepots'
   location: string
   told: string
 }
@@ -23,6 +23,7 @@ interface JobRecords {
 const work: JobRecords[] = [
   { table: 'photos', location: 'ClearJobPhotos', told: 'photos' },
   { table: 'workitems', location: 'ClearJobWorkItems', told: 'workitems' },
+  { table: 'drafts', location: 'ClearJobDrafts', told: 'drafts' },
 ]
 const stock: JobRecords[] = [
   { table: 'livestock_transactions', location: 'ClearCompletedLiveStockTransactions', told: 'livestock transactions' },

@@ -47,6 +47,15 @@ export const jobTables = {
     workitemid: number,
   }),
 
+  /** What a fitter has entered on a screen of a job and not yet saved, a row a field. Never sent. */
+  drafts: keyed({
+    /** All that says which field it is. The job's id in it stays the one that the job had when the draft began. */
+    id: text,
+    jobid: text, userid: text, screen: text, position: text, field: text,
+    /** JSON, with its quotes. */
+    value: text,
+  }),
+
   currentjob_latesttyrevalues: named({
     wheelposition: text, treaddepthouter: any, treaddepthmiddle: any, treaddepthinner: any, pressure: any,
     brandid: any, patternid: any, sizeid: any, serialnumber: any,
