@@ -8,7 +8,7 @@ export const workItemTypes = ([
   [2, 1, 'Tyre Removal', 'Reifendemontage', 'Desmontaje de neumático', "Dépose d'un pneu", 'Däckdemontering', 'Smontaggio pneumatico'],
   [3, 1, 'Full Inspection', 'Volle Inspektion', 'Inspección completa', 'Inspection complète', 'Full inspektion', 'Ispezione completa'],
   [4, 1, 'Casing Fit', 'Karkassenmontage', 'Montaje de carcasa', "Montage d'une carcasse", 'Stommontering', 'Montaggio carcassa'],
-  [5, 1, 'Regroove', 'Nachschneiden', 'Reesculturado', 'Recreusage', 'Omskärning', 'Riscolpitura'],
+  [5, 3, 'Regroove', 'Nachschneiden', 'Reesculturado', 'Recreusage', 'Omskärning', 'Riscolpitura'],
   [6, 3, 'Minor Repair', 'Kleine Reparatur', 'Reparación menor', 'Petite réparation', 'Mindre reparation', 'Riparazione minore'],
   [7, 3, 'Major Repair', 'Große Reparatur', 'Reparación mayor', 'Grosse réparation', 'Större reparation', 'Riparazione maggiore'],
   [8, 3, 'Puncture Repair', 'Pannenreparatur', 'Reparación de pinchazo', 'Réparation de crevaison', 'Punkteringsreparation', 'Riparazione foratura'],

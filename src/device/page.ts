@@ -16,6 +16,7 @@ export const screenNames = [
   'quickinspect',
   'reassignpositions',
   'schema',
+  'wheelposition',
 ] as const
 
 export type ScreenName = (typeof screenNames)[number]

@@ -19,6 +19,7 @@ import { newForm, service, takesWrenchNumber, tyreOf, tyreRules, type Visit, typ
 import { readLists, type Lists } from './lists'
 import { loadPlainPhotos, PopulateAdditionalPhotos, type Wheel } from './photos'
 import { CheckForExistingDetails } from './recordedWork'
+import type { StoredWork } from './save'
 import { applyVehicleType } from './vehicleType'
 
 /** The wheel that comes before and after; they go round. */
@@ -121,7 +122,10 @@ export async function openWheel(wheel: Wheel, notice: () => void) {
   else if (visit.jobType === JobType.ScheduledWork && visit.isIndividualAudit) await inspectOnly(form, 'individual')
   for (const part of ['work', 'removed'] as const) await offerFor(tyreOf(form, part), tyreRules(form, part))
   if (takesWrenchNumber(form) && visit.wrenchNumber) form.work.values.torquewrenchnumber = visit.wrenchNumber
-  return { form, lists, recorded }
+  const stored: StoredWork = {
+    id: recorded?.id ?? null, previousType: recorded?.previousType ?? null, goods: recorded?.goods ?? [], services: recorded?.services ?? [],
+  }
+  return { form, lists, stored }
 }
 
 /** The brand or pattern of the wheel before; null where its work has none. */

@@ -7,7 +7,7 @@ import { emptyValues, type Key } from './fields'
 import { isDemanded, isLocked, isShown, type WheelForm } from './form'
 import { WheelPositionMandatoryFieldsEntered } from './missing'
 import { copyFrom, openWheel, PrepopulateRemovedTyreDetails } from './open'
-import { DeleteExistingDetails, SaveWheelPositionDetails, type StoredWork } from './save'
+import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
 
 const company = (settings: object) => session.set('KorvelCompanySettings', JSON.stringify(settings))
 
@@ -33,8 +33,7 @@ const wheelAt = (position: string) => ({ jobId: '7', position, label: 'Wheel Pos
 
 async function visit(position = 'A1') {
   notice.mockClear()
-  const { form, lists, recorded } = await openWheel(wheelAt(position), notice)
-  const stored: StoredWork = { id: recorded?.id ?? null, previousType: recorded?.previousType ?? null, goods: recorded?.goods ?? [], services: recorded?.services ?? [] }
+  const { form, lists, stored } = await openWheel(wheelAt(position), notice)
   return { form, lists, save: () => SaveWheelPositionDetails(form, wheelAt(position), stored) }
 }
 

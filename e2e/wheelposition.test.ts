@@ -1,0 +1,86 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+
+useBrowser(...withCamera)
+
+const jobId = '50054'
+
+async function openWheel(page: Page, position: string) {
+  await page.click(`.tyre:has(img[alt="${position}"])`)
+  await page.waitForSelector('#all.shown #button_save')
+}
+
+async function choose(page: Page, name: string, text?: string) {
+  await page.click(`#div_${name} .label`)
+  const option = page.locator('.options .q-item', text ? { hasText: text } : undefined).first()
+  await option.click()
+  await page.locator('.options').waitFor({ state: 'detached' })
+}
+
+async function search(page: Page, name: string, typed: string) {
+  await page.fill(`#input_${name}`, typed)
+  await page.locator('.options .q-item', { hasText: typed }).first().click()
+  await page.locator('.options').waitFor({ state: 'detached' })
+}
+
+const refuse = async (page: Page, text: string) => {
+  await page.getByText(text).waitFor()
+  await page.click('.q-dialog .button')
+  await page.locator('.q-dialog').waitFor({ state: 'detached' })
+}
+
+test('a fitter records a fitted tyre at a wheel, finds it again, and clears it', async () => {
+  const page = await openApp(await device())
+  page.setDefaultTimeout(8000)
+  await signIn(page)
+  await openJob(page, jobId)
+  await sql(page, `delete from workitems where jobid = ?`, [jobId])
+  const [product] = await sql(page, `select brands.name, sizes.size, patterns.pattern_combined, loadIndex, speedRating
+    from cache_otclinks as links join cache_tyrebranddata as brands on brands.id = links.brandid join cache_tyresizedata as sizes on sizes.id = links.sizeid
+    join cache_tyrepatterndata as patterns on patterns.id = links.patternid where links.brandid = 1 and loadIndex <> '' and speedRating <> '' limit 1`)
+  const { name: brand, size, pattern_combined: pattern, loadIndex, speedRating } = product as Record<'name' | 'size' | 'pattern_combined' | 'loadIndex' | 'speedRating', string>
+
+  await openWheel(page, 'A1')
+  await picture(page, 'wheelposition-new')
+  await page.click('#button_save')
+  await refuse(page, 'Not all mandatory fields')
+  await choose(page, 'worktype', 'Tyre Fit')
+  await search(page, 'brand', brand)
+  await search(page, 'size', size)
+  await search(page, 'pattern', pattern)
+  await choose(page, 'loadindex', loadIndex)
+  await choose(page, 'speedrating', speedRating)
+  await page.click('#btn30MinRetorque_yes')
+  await page.fill('#input_treaddepthmiddle', '15,25')
+  await page.click('#chk_goods_17')
+  await page.click('#button_removedtyredetails_show')
+  await page.waitForSelector('#input_removedtyredetails_brand')
+  await page.click('#div_removedtyredetails_tyreremovalreason .label')
+  for (const reason of ['Worn', 'Irregular wear']) await page.click(`.options .q-item:has-text("${reason}")`)
+  await page.click('#div_heading_removedtyredetails')
+  await picture(page, 'wheelposition-removed')
+  await page.click('#button_removedtyredetails_done')
+  await page.click('#button_save')
+  await refuse(page, 'Not all mandatory fields')
+  await picture(page, 'wheelposition-missing')
+  expect(await page.inputValue('#input_treaddepthmiddle')).toBe('15.3')
+
+  await page.fill('#input_serialnumber', `DOT 'X'`)
+  for (const key of ['dotcode', 'pressure', 'torquetag', 'wheelnuttorque']) if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '3418')
+  await page.click('#btnWheelRemoved_no')
+  await page.click('#checkbox_notyreremoved')
+  await page.click('#button_nextwheelposition')
+  await page.waitForSelector('.place:not(:has-text("A1"))')
+  await page.waitForSelector('#all.shown')
+  await page.click('#button_cancel')
+
+  await openWheel(page, 'A1')
+  expect([await page.inputValue('#input_serialnumber'), await page.inputValue('#input_pattern')]).toEqual([`DOT 'X'`, pattern])
+  await picture(page, 'wheelposition')
+  await page.click('#button_delete')
+  await picture(page, 'wheelposition-delete')
+  await page.click('#button_areyousure_delete_delete')
+  await page.waitForSelector('#all.shown .vehicle')
+  expect(await sql(page, `select id from workitems where jobid = ?`, [jobId])).toEqual([])
+})

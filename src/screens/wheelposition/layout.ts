@@ -1,0 +1,97 @@
+import type { Key } from './fields'
+import type { Visit } from './form'
+import type { PhotoKind } from './photoKinds'
+
+/** How much of a row it takes: sixths of a phone's, twelfths of a tablet's. */
+export type Cell<Name extends string> = readonly [key: Name, phone?: number, tablet?: number]
+
+type Heading = 'work' | 'tyre' | 'tread' | 'wheelnuts' | 'condition' | 'photos' | 'removedtyre' | 'photosbefore' | 'torquephotos' | 'photosafter' | 'repair'
+
+/** A part of the form; it stands as long as anything in it does. */
+export interface Section {
+  heading: Heading | 'services' | 'goods'
+  fields?: readonly Cell<Key<'work'>>[]
+  photos?: readonly PhotoKind[]
+}
+
+const identity = [
+  ['brand', 6, 6], ['size', 6, 6], ['pattern', 6, 6], ['loadindex', 3, 3], ['speedrating', 3, 3], ['neworremould', 3, 3], ['hasbeenregrooved', 3, 3],
+] as const
+const reasons = [['tyreremovalreason', 6, 6], ['othertyreremovalreason', 6, 6]] as const
+const barcode = ['barcode', 6, 6] as const
+
+const before: Section = { heading: 'photosbefore', photos: ['TreadBefore', 'SidewallBefore', 'WheelnutBefore'] }
+const casing: Section = {
+  heading: 'removedtyre',
+  fields: [['casingbarcode', 6, 6], ['nocasingbarcode', 6, 6], ['thirdpartycasingbarcode', 6, 6], ['casingdestination', 6, 6], ['notyreremoved', 6, 4]],
+}
+
+const rest: readonly Section[] = [
+  { heading: 'wheelnuts', fields: [['wheelremoved', 6, 6], ['wheelnuttorque', 6, 6], ['torquetag', 3, 6], ['torquewrenchnumber', 3, 6]] },
+  { heading: 'torquephotos', photos: ['TorqueWheelBefore', 'Torque', 'TorqueTag', 'TorqueWheelAfter'] },
+  {
+    heading: 'condition',
+    fields: [
+      ['tyrecondition', 6, 6], ['serviceable', 6, 6], ['followupworkrequired', 6, 6], ['createfollowupjob', 6, 6], ['worktodo', 6, 6], ['workpriority', 6, 6],
+      ['additionaldetails', 6, 12],
+    ],
+  },
+  { heading: 'photos' },
+]
+const after: readonly Section[] = [
+  { heading: 'photosafter', photos: ['CompleteRep', 'TreadAfter', 'SidewallAfter', 'WheelnutAfter'] },
+  { heading: 'goods', fields: [['extensiontype', 6, 8]] },
+]
+
+const ofRoad: readonly Section[] = [
+  { heading: 'work', fields: [['changewheelposition', 6, 6], ['wheelpositionoverride', 6, 6], ['worktype', 6, 6], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6]] },
+  before,
+  { heading: 'services' },
+  { heading: 'repair', fields: [['damagesize', 6, 4], ['repairtype', 6, 4], ['repairreason', 6, 4]], photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'] },
+  { heading: 'tyre', fields: [...reasons, ...identity, ['plyrating', 3, 3], ['serialnumber', 4, 4], ['dotcode', 2, 2]] },
+  {
+    heading: 'tread',
+    fields: [
+      ['treaddepthouter', 2, 4], ['treaddepthmiddle', 2, 4], ['treaddepthinner', 2, 4], ['regroovedto', 6, 4], ['pressure', 3, 3], ['pressureafter', 3, 3], barcode,
+    ],
+    photos: ['TreadDepth'],
+  },
+  ...rest,
+  casing,
+  ...after,
+]
+
+/** What is looked at first comes before the type of the work, and the middle of the tread before its edge. */
+const offRoad: readonly Section[] = [
+  { heading: 'work', fields: [['changewheelposition', 6, 6], ['wheelpositionoverride', 6, 6]] },
+  before,
+  {
+    heading: 'repair',
+    fields: [['pressure', 6, 4], ['repairtype', 6, 4], ['repairreason', 6, 4], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6], ['damagesize', 6, 4]],
+    photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'],
+  },
+  { heading: 'tyre', fields: [['worktype', 6, 12], ...reasons, ...identity, ['plyrating', 3, 3]] },
+  { heading: 'services' },
+  {
+    heading: 'tread',
+    fields: [
+      ['serialnumber', 4, 8], ['dotcode', 2, 4], ['treaddepthinner', 2, 4], ['treaddepthmiddle', 2, 4], ['treaddepthouter', 2, 4], ['regroovedto', 6, 4],
+      ['pressureafter', 6, 4], barcode,
+    ],
+    photos: ['TreadDepth'],
+  },
+  ...rest,
+  casing,
+  ...after,
+]
+
+export const sectionsOf = (family: Visit['family']) => (family === 'default' ? ofRoad : offRoad)
+
+const depths: readonly Cell<Key<'removed'>>[] = [['treaddepthouter', 2, 3], ['treaddepthmiddle', 2, 3], ['treaddepthinner', 2, 3]]
+
+export const removedLayout = (family: Visit['family']): readonly Cell<Key<'removed'>>[] => [
+  ['tyreremovalreason', 6, 6], ['othertyreremovalreason', 6, 6], ['damagesize', 6, 6], ['removalreason', 6, 6], ['casingdestination', 6, 6],
+  ['brand', 6, 6], ['size', 6, 6], ['pattern', 6, 6], ['loadindex', 3, 3], ['speedrating', 3, 3], ['neworremould', 3, 4], ['hasbeenregrooved', 3, 4],
+  ['plyrating', 6, 4], ['serialnumber', 4, 4], ['dotcode', 2, 3], ...family === 'default' ? depths : depths.toReversed(),
+  ['casingbarcode', 6, 7], ['nocasingbarcode', 6, 5], ['thirdpartycasingbarcode', 6, 7], ['tyrecondition', 6, 5], ['additionaldetails', 6, 12],
+]
