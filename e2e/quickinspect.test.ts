@@ -77,6 +77,14 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   await page.waitForSelector('#all.shown #button_audit_save')
   await page.click(`[data-wheel="${second}"] .code`)
   await picture(page, 'quickinspect-audit')
+
+  // What was entered stays on the way through the axles.
+  await page.fill(`#input_pressure_${second}`, '98.55')
+  await page.click('#button_add_edit_schema')
+  await page.waitForSelector('#all.shown #button_cancel')
+  await page.click('#button_cancel')
+  await page.waitForSelector('#all.shown #button_audit_save')
+  expect(await page.inputValue(`#input_pressure_${second}`)).toBe('98.55')
   await page.click('#button_audit_save')
   await page.click('#button_areyousure_complete_yes')
   await page.waitForSelector('#all.shown #button_logout')

@@ -42,14 +42,18 @@ async function take(page: Page, button: string) {
   await page.locator('#button_take_photo').waitFor({ state: 'detached' })
 }
 
-test('fitter and driver sign off a job; what is missing is marked, and all of it is there the next time', async () => {
-  const page = await openApp(await device())
+async function signInWithPhotos(page: Page) {
   await signIn(page)
   await page.evaluate(() => {
     const settings = JSON.parse(sessionStorage.getItem('KorvelCompanySettings')!) as object
     sessionStorage.setItem('KorvelCompanySettings', JSON.stringify({ ...settings, AdditionalPhotosMandatory: true }))
   })
   await openJob(page, '50054')
+}
+
+test('fitter and driver sign off a job; what is missing is marked, and all of it is there the next time', async () => {
+  const page = await openApp(await device())
+  await signInWithPhotos(page)
   await sql(page, `delete from workitems where jobid = '50054'`)
   await sql(page, `insert into workitems (id, jobid, wheelposition, workitemtypeid, parentworkitemid, isparent, tyresizeid, tyrebrandid, tyrepatternid, ReTorqueTime)
     select value, '50054', iif(value < 905, 'A1', 'B1'), case value when 902 then 2 when 903 then (select min(id) from cache_workitemtypes where classificationid = 3)
@@ -85,6 +89,17 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   await page.setViewportSize({ width: 390, height: 844 })
   await take(page, '#button_takephoto_vehicleafter')
   await take(page, '#button_photo_driverid')
+  await expect.poll(() => sql(page, `select id from drafts where field = 'driverId'`)).toHaveLength(1)
+
+  // The page ends, and all of it is there when he comes back.
+  await page.reload()
+  await page.waitForSelector('#all.shown #button_signin')
+  // No new vehicles are wanted.
+  await Promise.all([signInWithPhotos(page), page.click('#button_no')])
+  await openSignOff(page)
+  expect(await page.locator('.tick[aria-checked=true]').evaluateAll(ticks => ticks.map(({ id }) => id))).toEqual(['checkbox_drivernotavailable', 'checkbox_accepted'])
+  expect(await page.locator('.photo img, #div_imagepreviews img').count()).toBe(2)
+  expect(await page.inputValue('#input_location')).toBe('Lymm Truckstop, Cliff Lane (A50), Lymm')
   await take(page, '#button_takephoto_signout')
   await page.click('#checkbox_totaltime_override')
   await page.fill('#input_totalminutesworked', '193')

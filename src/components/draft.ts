@@ -1,4 +1,4 @@
-import { onScopeDispose, reactive, watch } from 'vue'
+import { effectScope, onScopeDispose, reactive, watch } from 'vue'
 import { transaction, type Queries } from '@/database/connection'
 import { CreateLogEntry, message } from '@/database/log'
 import type { ScreenName } from '@/device/page'
@@ -12,8 +12,6 @@ const moment = 400
 type Fields = Record<string, unknown>
 
 const textOf = (value: unknown) => JSON.stringify(value instanceof Set ? [...(value as Set<unknown>)] : (value ?? null))
-const textsOf = (form: Fields): DraftField[] => Object.entries(form).map(([field, value]) => [field, textOf(value)])
-
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value)
 
 /** Whether a value can stand where the form has the other. Nothing can stand anywhere. */
@@ -38,103 +36,115 @@ function lay(form: Fields, [field, text]: DraftField) {
  */
 export function useDraft(screen: Screen, through?: ScreenName) {
   let key: DraftKey | null = null
-  let fields = (): DraftField[] => []
-  /** What the database gives back: the stored record, and over it the draft. */
-  let kept = new Map<string, string>()
-  let isBegun = false
+  let form: Fields = {}
   let always: readonly string[] = []
-  let stopWatching = () => {}
+  let isBegun = false
+  /** Since they were last written: an image is written once, not with each letter beside it. */
+  const touched = new Set<string>()
+  let watchers = effectScope(true)
   let timer: ReturnType<typeof setTimeout> | undefined
   let last: Promise<unknown> = Promise.resolve()
 
-  /** A save comes after the writes before it, and those after it see what it has stored. */
+  /** A save comes after the writes before it, and those after it write only what has changed since. */
   function inTurn<T>(work: (key: DraftKey) => Promise<T>): Promise<T> {
     const done = last.then(() => work(key!))
     last = done.catch(() => {})
     return done
   }
 
-  function write() {
+  /** What it could not do with the fields that were touched is still to be done. */
+  async function withTouched<T>(work: (fields: string[]) => Promise<T>): Promise<T> {
+    const fields = [...touched]
+    touched.clear()
+    try {
+      return await work(fields)
+    } catch (error) {
+      for (const field of fields) touched.add(field)
+      throw error
+    }
+  }
+
+  const write = (key: DraftKey) => withTouched(async fields => {
+    if (!fields.length) return
+    const written = new Set(isBegun ? fields : [...fields, ...always])
+    await writeDraft(key, [...written].map(field => [field, textOf(form[field])]))
+    isBegun = true
+  })
+
+  function stopTimer() {
     clearTimeout(timer)
     timer = undefined
-    void inTurn(async key => {
-      const isChanged = ([field, text]: DraftField) => kept.get(field) !== text
-      const present = fields()
-      if (!present.some(isChanged)) return
-      const written = present.filter(field => isChanged(field) || (!isBegun && always.includes(field[0])))
-      await writeDraft(key, written)
-      isBegun = true
-      for (const [field, text] of written) kept.set(field, text)
-    }).catch(() => {})
   }
 
   /** The page may not come back. */
-  function writeAtOnce() {
-    if (timer !== undefined) write()
+  function writeNow() {
+    if (timer === undefined) return
+    stopTimer()
+    // The log knows of a failure, and the next change tries again.
+    void inTurn(write).catch(() => {})
   }
 
-  function end() {
-    stopWatching()
-    clearTimeout(timer)
-    timer = undefined
+  function touch(field: string) {
+    touched.add(field)
+    timer ??= setTimeout(writeNow, moment)
   }
 
   const onHidden = () => {
-    if (document.visibilityState === 'hidden') writeAtOnce()
+    if (document.visibilityState === 'hidden') writeNow()
   }
   document.addEventListener('visibilitychange', onHidden)
-  addEventListener('pagehide', writeAtOnce)
+  addEventListener('pagehide', writeNow)
   onScopeDispose(() => {
     document.removeEventListener('visibilitychange', onHidden)
-    removeEventListener('pagehide', writeAtOnce)
-    writeAtOnce()
-    end()
+    removeEventListener('pagehide', writeNow)
+    watchers.stop()
+    writeNow()
   })
 
   screen.partings.push(async to => {
     if (!key || to === through) return
-    end()
+    watchers.stop()
+    stopTimer()
     await inTurn(deleteDraft).catch(() => {})
   })
 
   return {
     /**
-     * Gives the form as it was left, where it was. It holds what JSON can hold, and sets. What the screen fills in by itself,
-     * otherwise each time, stands in `filled`: it stays with what the fitter has entered.
+     * Gives the form as it was left, where it was. Its fields hold what JSON can hold, or sets. Those that the screen fills in by itself,
+     * otherwise each time, are named in `filled`: they stay as they stood beside what the fitter has entered.
      */
-    async restore<Form extends object>(form: Form, { position = '', filled = [] }: { position?: string; filled?: readonly (keyof Form & string)[] } = {}) {
-      end()
+    async restore<Form extends object>(read: Form, { position = '', filled = [] }: { position?: string; filled?: readonly (keyof Form & string)[] } = {}) {
+      watchers.stop()
       key = { jobid: session.get('currentjobid') ?? '', userid: device.get('userid') ?? '', screen: screen.name, position }
-      const shown = reactive(form)
-      fields = () => textsOf(shown as Fields)
-      kept = new Map(fields())
       always = filled
+      const shown = reactive(read)
+      form = shown as Fields
       const draft = await readDraft(key).catch(() => [])
       isBegun = draft.length > 0
       for (const field of draft) {
         try {
-          lay(shown as Fields, field)
-          kept.set(...field)
+          lay(form, field)
         } catch (error) {
           void CreateLogEntry({ file: screen.name, location: 'draft', description: 'Ignored a part of a draft', details: message(error), code: 100 })
         }
       }
-      stopWatching = watch(shown, () => (timer ??= setTimeout(write, moment)), { deep: true })
+      watchers = effectScope(true)
+      watchers.run(() => {
+        for (const field of Object.keys(form)) watch(() => form[field], () => touch(field), { deep: true })
+      })
       return shown
     },
 
     /** Stores the form, and with it forgets the draft. */
     save: <T>(store: (tx: Queries) => Promise<T>): Promise<T> =>
-      inTurn(async key => {
-        const stored = fields()
+      inTurn(key => withTouched(async () => {
         const answer = await transaction(async tx => {
           const answer = await store(tx)
           await deleteDraft(key, tx)
           return answer
         })
-        kept = new Map(stored)
         isBegun = false
         return answer
-      }),
+      })),
   }
 }

@@ -1,5 +1,5 @@
 import { markEmpty, openSignOff, timesOf, type SignOff } from '@/components/signOff'
-import { database, transaction } from '@/database/connection'
+import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, oneDecoded } from '@/database/query'
 import { encodeText, flagOf } from '@/database/text'
@@ -112,7 +112,7 @@ export function FieldsEntered(form: JobSignOff, settings: CompanySettings): bool
 const unwritten = failure('SaveSignatureData', 'Failed to save signature data', 202, 'job-signatures')
 
 /** Of the photos only those of this visit: the server may have the others. */
-export const SaveSignatureData = (jobId: string, form: JobSignOff) => transaction(async tx => {
+export const SaveSignatureData = (jobId: string, form: JobSignOff, on: Queries = database) => transaction(async tx => {
   await changeJob(jobId, {
     ...timesOf(form),
     location: encodeText(form.location) || null,
@@ -133,4 +133,4 @@ export const SaveSignatureData = (jobId: string, form: JobSignOff) => transactio
   for (const photo of [...taken(form.driverId, 'DriverId', 'Driver/Authoriser ID'), ...taken(form.signOut, 'SignOut', 'Finished at Site')]) {
     await storeOnlyPhoto(jobId, photo, tx)
   }
-})
+}, on)

@@ -95,7 +95,7 @@ const seen = (lastInspected: string, tx: Queries) => {
 }
 
 /** It goes to the server with its audit. Without any work it stays open, and the answer is false. */
-export const completeAuditInspection = (sheet: Sheet) =>
+export const completeAuditInspection = (sheet: Sheet, on?: Queries) =>
   transaction(async tx => {
     await SaveDetails(sheet, tx)
     const jobId = currentJobId()
@@ -107,15 +107,15 @@ export const completeAuditInspection = (sheet: Sheet) =>
     await CompleteVehicleAudit(jobId, true, false, tx)
     await PauseQuickInspectAudit(jobId, tx)
     return true
-  })
+  }, on)
 
-export const pauseAuditInspection = (sheet: Sheet) =>
+export const pauseAuditInspection = (sheet: Sheet, on?: Queries) =>
   transaction(async tx => {
     await SaveDetails(sheet, tx)
     await seen('NULL', tx)
     await UpdateVehicleAuditInspectType(currentJobId(), false, true, tx)
     await PauseQuickInspectAudit(currentJobId(), tx)
-  })
+  }, on)
 
 /** What was saved before goes to the server first. */
 export async function cancelAuditInspection() {
