@@ -3,6 +3,7 @@ export type SessionKey =
   | 'chosenVehicleDetails'
   | 'currentjobid'
   | 'currentJobBatchNumber'
+  | 'currentMenuLabel'
   | 'currentPage'
   | 'currenttimerinterval'
   | 'currentVehicleType'

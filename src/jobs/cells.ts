@@ -20,3 +20,8 @@ export const reading = (column: Column): Cell<string> => ({
 export const tick = (column: Column): Cell<boolean> => ({ column, shown: stored => stored === 'true', stored: flagOf })
 export const choice = (column: Column): Cell<number | null> => ({ column, shown: wholeNumber, stored: wholeNumber })
 export const words = (column: Column): Cell<string> => ({ column, shown: text, stored: encodeText })
+export const wordsOrNull = (column: Column): Cell<string> => ({ column, shown: text, stored: typed => (typed === '' ? null : encodeText(typed)) })
+/** Yes, no or nothing yet. */
+export const answer = (column: Column): Cell<boolean | null> => ({
+  column, shown: stored => (stored === 'true' ? true : stored === 'false' ? false : null), stored: given => (given === null ? null : flagOf(given)),
+})

@@ -2,7 +2,8 @@ import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
-import type { Cell, Stored } from './cells'
+import type { Cell } from './cells'
+import type { WorkItem } from './workItems'
 
 // An inspection writes one work item a wheel: the first that has no parent there, whatever its type, or a new one.
 
@@ -10,13 +11,20 @@ interface Wheel {
   wheelPosition: string
 }
 
-/** Of a row's values; an update leaves alone what has none. */
 export type Cells<Row extends Wheel> = { readonly [Field in Exclude<keyof Row, 'wheelPosition'>]: Cell<Row[Field]> }
+
+/** How the rows are written, where it goes beyond their values. */
+export interface Writing<Row extends Wheel> {
+  /** What the fitter does not see is left alone in work that stands there. */
+  isShown?: (field: keyof Row) => boolean
+  /** What else changes in that work. */
+  besides?: (before: WorkItem, after: Partial<WorkItem>) => Partial<WorkItem>
+}
 
 const fieldsOf = <Row extends Wheel>(cells: Cells<Row>) => Object.entries(cells) as [keyof Row, Cell<unknown>][]
 
-const itemOf = <Row extends Wheel>(row: Row, cells: Cells<Row>) =>
-  Object.fromEntries(fieldsOf(cells).map(([field, { column, stored }]) => [column, stored(row[field])]))
+const itemOf = <Row extends Wheel>(row: Row, cells: Cells<Row>, isWritten: (field: keyof Row) => boolean = () => true): Partial<WorkItem> =>
+  Object.fromEntries(fieldsOf(cells).filter(([field]) => isWritten(field)).map(([field, { column, stored }]) => [column, stored(row[field])]))
 
 const parentless = (jobId: string, on: Queries) =>
   on.selectFrom('workitems').where('jobid', '=', jobId).where('parentworkitemid', 'is', null).orderBy('id')
@@ -34,28 +42,32 @@ export async function RetrieveDetailsFromDatabase<Row extends Wheel>(
   })
 }
 
-async function CheckForExistingResults(jobId: string, wheelPosition: string, tx: Queries): Promise<number | null> {
-  const item = await one(parentless(jobId, tx).select('id').where('wheelposition', '=', wheelPosition).limit(1),
+const CheckForExistingResults = (jobId: string, wheelPosition: string, tx: Queries): Promise<WorkItem | null> =>
+  one(parentless(jobId, tx).selectAll().where('wheelposition', '=', wheelPosition).limit(1),
     failure('SaveDetails/CheckForExistingResults', 'Failed to determine existing work item Id', 203, 'quickinspect'))
-  return item?.id ?? null
-}
 
-const UpdateExistingWorkItem = (id: number, item: Record<string, Stored>, tx: Queries) =>
+const UpdateExistingWorkItem = (id: number, item: Partial<WorkItem>, tx: Queries) =>
   run(tx.updateTable('workitems').set(item).where('id', '=', id),
     failure('SaveDetails/UpdateExistingWorkItem', `Failed to update work item ${id}`, 202, 'quickinspect'))
 
 /** Its date says only that it is done. */
-const CreateNewWorkItem = (jobId: string, wheelPosition: string, item: Record<string, Stored>, tx: Queries) =>
+const CreateNewWorkItem = (jobId: string, wheelPosition: string, item: Partial<WorkItem>, tx: Queries) =>
   run(tx.insertInto('workitems').values({
     ...item, jobid: jobId, wheelposition: wheelPosition, workitemtypeid: WorkItemType.QuickInspection, isparent: 'true', tabletinitiated: 'true',
     completeddate: 1,
   }), failure('SaveDetails/CreateNewWorkItem', 'Failed to create quick inspect work item', 201, 'quickinspect'))
 
 /** Belongs into the transaction of the save. */
-export async function ProcessQuickInspections<Row extends Wheel>(jobId: string, rows: readonly Row[], cells: Cells<Row>, tx: Queries) {
+export async function ProcessQuickInspections<Row extends Wheel>(
+  jobId: string, rows: readonly Row[], cells: Cells<Row>, tx: Queries, { isShown, besides }: Writing<Row> = {},
+) {
   for (const row of rows) {
     const existing = await CheckForExistingResults(jobId, row.wheelPosition, tx)
-    const item = itemOf(row, cells)
-    await (existing === null ? CreateNewWorkItem(jobId, row.wheelPosition, item, tx) : UpdateExistingWorkItem(existing, item, tx))
+    if (!existing) {
+      await CreateNewWorkItem(jobId, row.wheelPosition, itemOf(row, cells), tx)
+      continue
+    }
+    const item = itemOf(row, cells, isShown)
+    await UpdateExistingWorkItem(existing.id!, { ...item, ...besides?.(existing, item) }, tx)
   }
 }

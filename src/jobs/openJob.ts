@@ -7,6 +7,9 @@ const screenFor = (jobTypeId: number) => (jobTypeId === JobType.SupplyOnly ? 'su
 /** Whether there is a screen yet on which such a job is worked on. */
 export const canOpen = (jobTypeId: number) => stands(screenFor(jobTypeId))
 
+/** Its id may change at any moment. */
+export const currentJobId = () => session.get('currentjobid')!
+
 /** Makes a job the current one. Gives the screen on which it is worked on. */
 export function openJob(jobId: string, jobTypeId: number): ScreenName {
   // The page can have ended in the middle of another.

@@ -5,13 +5,13 @@ import { GetPatternByPatternId, GetTyreBrandName_ForBrandId, GetTyreSize_ForSize
 
 /** The fitter can't tell. Always last in its list. */
 export const UNKNOWN: Choice = { value: -1, text: 'UNKNOWN' }
-/** The product has none: stored as an empty text. */
+/** The product has none: stored as an empty text, by the tyre report as this one. */
 export const NONE: Choice = { value: -2, text: 'NONE' }
 
 /** A load index or speed rating as stored; null where nothing was chosen. */
 export function indexChoice(stored: string | null): Choice | null {
   if (stored === null) return null
-  if (stored === '') return NONE
+  if (stored === '' || stored === NONE.text) return NONE
   return stored === UNKNOWN.text ? UNKNOWN : { value: stored, text: stored }
 }
 

@@ -13,14 +13,12 @@ import { choice, reading, tick, words } from '@/jobs/cells'
 import { ProcessQuickInspections, RetrieveDetailsFromDatabase, type Cells } from '@/jobs/inspectionItems'
 import { saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
 import type { Inspection } from '@/jobs/kind'
+import { currentJobId } from '@/jobs/openJob'
 import { roundStringNumber } from '@/jobs/rounding'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { currentVehicle } from '@/vehicles/current'
-
-/** Its id may change at any moment. */
-export const currentJobId = () => session.get('currentjobid')!
 
 /** What is found at one wheel. The readings are as typed. */
 export type QuickInspectionRow = {

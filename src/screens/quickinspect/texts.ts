@@ -36,11 +36,6 @@ export const narrowTexts = {
   },
 }
 
-export const regroovedTexts = { section: 'wheelposition', english: { label_regrooved: 'Is Regrooved?' } }
-
-/** Another language has one word for both. */
-export const saveTexts = { section: 'common', english: { save: 'Save and Complete' } }
-
 export const jobTexts = {
   section: 'vehicle_details',
   english: { loader_pageloader: 'Sending job...', warning_oncomplete_noworkitems: 'At least one work item must be completed!' },

@@ -1,6 +1,6 @@
 import type { Choice } from '@/database/query'
 import { flagOf, isSet } from '@/database/text'
-import { choice, reading, tick, words, type Cell, type Stored } from '@/jobs/cells'
+import { answer, choice, reading, tick, words, wordsOrNull, type Cell } from '@/jobs/cells'
 
 /** What a field holds, by how it is entered. Numbers stay as they are typed. */
 interface ValueOf {
@@ -45,14 +45,9 @@ const empty: ValueOf = {
   text: '', number: '', code: '', digits: '', words: '', tyre: null, neworremould: null, list: null, wheel: null, several: [], tick: false, answer: null,
 }
 
-const orNull = ({ column, shown }: Cell<string>): Cell<string> => ({ column, shown, stored: typed => (typed === '' ? null : words(column).stored(typed)) })
 /** The server has 0 where there is none. */
 const unlessZero = <Value>({ column, shown, stored }: Cell<Value>): Cell<Value> => ({ column, stored, shown: value => shown(Number(value) === 0 ? null : value) })
 const asTyped = (column: 'barcode' | 'casingbarcode'): Cell<string> => ({ column, shown: stored => (isSet(stored) ? String(stored) : ''), stored: typed => typed })
-
-const answerOf = (stored: Stored) => (stored === 'true' ? true : stored === 'false' ? false : null)
-const flagOrNull = (column: 'TyreServiceable' | 'WmsFitCop'): Cell<boolean | null> =>
-  ({ column, shown: answerOf, stored: answer => (answer === null ? null : flagOf(answer)) })
 
 const depth = { kind: 'number', rounded: [1, 3] } as const
 const pressure = { kind: 'number', rounded: [2, 3] } as const
@@ -62,7 +57,7 @@ export const workFields = {
   changewheelposition: { kind: 'tick' },
   wheelpositionoverride: { kind: 'wheel', marked: true },
   worktype: { kind: 'list', marked: true, cell: choice('workitemtypeid') },
-  wmsfitcop: { kind: 'answer', hidden: true, cell: flagOrNull('WmsFitCop') },
+  wmsfitcop: { kind: 'answer', hidden: true, cell: answer('WmsFitCop') },
   swapfromposition: { kind: 'wheel', hidden: true, cell: { column: 'swapfromposition', shown: stored => (isSet(stored) ? String(stored) : null), stored: wheel => wheel ?? '' } },
   '30MinRetorque': { kind: 'answer' },
   damagesize: { kind: 'number', ceiling: 999.9, hidden: true, marked: true, cell: reading('DamageSize') },
@@ -77,7 +72,7 @@ export const workFields = {
   plyrating: { kind: 'number', most: 10, rounded: [2, 7], hidden: true, cell: unlessZero(reading('plyrating')) },
   hasbeenregrooved: { kind: 'tick', cell: tick('hasbeenregrooved') },
   serialnumber: { kind: 'text', most: 200, marked: 'tablet', cell: words('serialnumber') },
-  dotcode: { kind: 'digits', most: 4, cell: orNull(words('dotCode')) },
+  dotcode: { kind: 'digits', most: 4, cell: wordsOrNull('dotCode') },
   treaddepthouter: { ...depth, cell: reading('treaddepthouter') },
   treaddepthmiddle: { ...depth, marked: true, cell: reading('treaddepthmiddle') },
   treaddepthinner: { ...depth, cell: reading('treaddepthinner') },
@@ -89,18 +84,18 @@ export const workFields = {
   barcode: { kind: 'code', most: 100, cell: asTyped('barcode') },
   casingbarcode: { kind: 'code', most: 100, hidden: true, cell: asTyped('casingbarcode') },
   nocasingbarcode: { kind: 'tick', hidden: true },
-  thirdpartycasingbarcode: { kind: 'text', most: 100, hidden: true, cell: orNull(words('ThirdPartyCasingBarcode')) },
+  thirdpartycasingbarcode: { kind: 'text', most: 100, hidden: true, cell: wordsOrNull('ThirdPartyCasingBarcode') },
   casingdestination: { kind: 'list', hidden: true, marked: true, cell: choice('casingdestinationid') },
   wheelremoved: {
     kind: 'answer',
     // A stored No is asked again.
-    cell: { column: 'wheelremoved', shown: stored => answerOf(stored) || null, stored: flagOf },
+    cell: { column: 'wheelremoved', shown: stored => answer('wheelremoved').shown(stored) || null, stored: flagOf },
   },
   wheelnuttorque: { kind: 'number', rounded: [1, 4], cell: reading('torque') },
   torquetag: { kind: 'text', most: 100, cell: words('torquetag') },
   torquewrenchnumber: { kind: 'text', most: 100, cell: words('torquewrenchnumber') },
   tyrecondition: { kind: 'list', cell: unlessZero(choice('TyreCondition')) },
-  serviceable: { kind: 'answer', hidden: true, cell: flagOrNull('TyreServiceable') },
+  serviceable: { kind: 'answer', hidden: true, cell: answer('TyreServiceable') },
   followupworkrequired: { kind: 'tick', hidden: true, cell: tick('followupworkrequired') },
   createfollowupjob: { kind: 'tick', hidden: true, cell: tick('CreateFollowupWork') },
   worktodo: { kind: 'list', hidden: true, cell: choice('followUpWorkOption') },
@@ -126,13 +121,13 @@ export const removedFields = {
   hasbeenregrooved: { kind: 'tick', cell: tick('hasbeenregrooved') },
   plyrating: { kind: 'number', most: 10, rounded: [2, 7], hidden: 'phone', cell: unlessZero(reading('plyrating')) },
   serialnumber: { kind: 'text', most: 200, cell: words('serialnumber') },
-  dotcode: { kind: 'digits', most: 4, cell: orNull(words('dotCode')) },
+  dotcode: { kind: 'digits', most: 4, cell: wordsOrNull('dotCode') },
   treaddepthouter: { ...depth, cell: reading('treaddepthouter') },
   treaddepthmiddle: { ...depth, cell: reading('treaddepthmiddle') },
   treaddepthinner: { ...depth, cell: reading('treaddepthinner') },
   casingbarcode: { kind: 'code', most: 100, cell: asTyped('casingbarcode') },
   nocasingbarcode: { kind: 'tick' },
-  thirdpartycasingbarcode: { kind: 'text', most: 100, cell: orNull(words('ThirdPartyCasingBarcode')) },
+  thirdpartycasingbarcode: { kind: 'text', most: 100, cell: wordsOrNull('ThirdPartyCasingBarcode') },
   tyrecondition: { kind: 'list', cell: unlessZero(choice('TyreCondition')) },
   additionaldetails: { kind: 'words', most: 400, cell: words('comments') },
 } satisfies Record<string, Field>

@@ -1,0 +1,20 @@
+import type { Ref } from 'vue'
+import { TakePhoto } from '@/device/camera'
+import type { InspectionPhoto } from '@/jobs/inspectionPhotos'
+import { currentJobId } from '@/jobs/openJob'
+import { DeleteQuickInspectPhoto_ByWheelPositionAndJobId } from '@/jobs/photos'
+
+/** Those of an inspection. What is taken waits for its save; a deletion holds at once. */
+export const useWheelPhotos = (photos: Ref<InspectionPhoto[]>) => ({
+  photosAt: (wheel: string) => photos.value.filter(({ position }) => position === wheel),
+
+  async take(position: string, imageSource: 'Camera' | 'Gallery' = 'Camera') {
+    const image = await TakePhoto(imageSource)
+    if (image) photos.value = [...photos.value, { id: null, position, image, imageSource }]
+  },
+
+  async remove(wheel: string) {
+    await DeleteQuickInspectPhoto_ByWheelPositionAndJobId(currentJobId(), wheel)
+    photos.value = photos.value.filter(({ position }) => position !== wheel)
+  },
+})

@@ -1,0 +1,54 @@
+import { reactive } from 'vue'
+import type { Choice } from '@/database/query'
+import { flagOf } from '@/database/text'
+import { chooseTyre, noTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import { identityOf, UNKNOWN, type TyreIdentity } from '@/reference/tyreIdentity'
+import { stateOf, type FieldRules } from './fields'
+import type { TyreReportRow } from './report'
+
+export const tyreRules = (rules: FieldRules): TyreRules => ({
+  isShown: field => stateOf(field, rules).isShown,
+  isFree: field => field === 'size',
+  hasPattern: true,
+})
+
+const identityOfRow = ({ brandId, sizeId, patternId, loadIndex, speedRating, isNew, isRemould }: TyreReportRow) => identityOf({
+  brandId, sizeId, patternId, loadIndex, speedRating, isRemould: isNew === 'true' ? false : isRemould === 'true' ? true : null,
+})
+
+const fields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating'] as const
+
+/** With what can be chosen in the place of each value. The catalogue has the last word on new or remould. */
+export async function openTyre(row: TyreReportRow, rules: TyreRules) {
+  const tyre = reactive(noTyre())
+  const stored = await identityOfRow(row)
+  for (const field of fields) await chooseTyre(tyre, field, stored[field], rules)
+  if (!tyre.isDecided) await chooseTyre(tyre, 'neworremould', stored.neworremould, rules)
+  return tyre
+}
+
+/** The fitter who can't tell finds it first here. */
+export const unknownFirst = (offered: readonly Choice[]) => (offered.length ? [UNKNOWN, ...offered.filter(choice => choice !== UNKNOWN)] : [])
+
+const idOf = (chosen: Choice | null) => (chosen ? Number(chosen.value) : null)
+const textOf = (chosen: Choice | null) => chosen?.text ?? null
+
+const written: { [Field in IdentityField]: (chosen: TyreIdentity[Field]) => Partial<TyreReportRow> } = {
+  brand: chosen => ({ brandId: idOf(chosen) }),
+  size: chosen => ({ sizeId: idOf(chosen) }),
+  pattern: chosen => ({ patternId: idOf(chosen) }),
+  loadindex: chosen => ({ loadIndex: textOf(chosen) }),
+  speedrating: chosen => ({ speedRating: textOf(chosen) }),
+  neworremould: chosen => ({ isNew: chosen && flagOf(chosen === 1), isRemould: chosen && flagOf(chosen === 2) }),
+}
+
+const keyOf = (chosen: TyreIdentity[IdentityField]) => (typeof chosen === 'object' ? chosen?.value : chosen) ?? null
+
+/** What changes in the row. Up to the first other choice the tyre stays as it is stored, with what the device's catalogue lacks. */
+export async function chosenTyre(row: TyreReportRow, chosen: TyreIdentity): Promise<Partial<TyreReportRow>> {
+  const stored = await identityOfRow(row)
+  const all = [...fields, 'neworremould'] as const
+  const first = all.findIndex(field => keyOf(chosen[field]) !== keyOf(stored[field]))
+  const changed = first < 0 ? [] : all.slice(first)
+  return Object.assign({}, ...changed.map(field => written[field](chosen[field] as never))) as Partial<TyreReportRow>
+}
