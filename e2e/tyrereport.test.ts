@@ -1,7 +1,13 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
+
+async function openReport(page: Page) {
+  await page.click('#button_tyrereport')
+  await page.waitForSelector('#all.shown #table_quickinspection')
+}
 
 test('a fitter reports on every tyre: what is missing is asked for, the tyre is found in the catalogue, and all of it is there again', async () => {
   const page = await openApp(await device())
@@ -16,8 +22,7 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
     select '50054', value, 27, 'true', 1, brandid, sizeid, patternid, loadIndex, speedRating, 'true', 'false', 6.9, 7.2, 7, 108, 110, 'true', 1
     from json_each(?), (select * from cache_otclinks where loadIndex <> '' and speedRating <> '' and isRemould = 'false' limit 1)`, [JSON.stringify(others)])
 
-  await page.click('#button_tyrereport')
-  await page.waitForSelector('#all.shown #table_quickinspection')
+  await openReport(page)
   await page.click(`#input_treaddepthinner_${first}`)
   for (const typed of ['5,15', '', '6.2', '104', '110']) {
     await page.keyboard.type(typed)
@@ -31,6 +36,15 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   await page.click(`#checkbox_followupworkrequired_${first}`)
   await page.fill(`#input_comments_${first}`, 'Cord visible')
   await picture(page, 'tyrereport', { upright: true })
+
+  // The system can end the page at any moment.
+  await page.reload()
+  await page.waitForSelector('#all.shown #button_signin')
+  // No new vehicles are wanted.
+  await Promise.all([signIn(page), page.click('#button_no')])
+  await openJob(page, '50054')
+  await openReport(page)
+  expect(await page.inputValue(`#input_treaddepthouter_${first}`)).toBe('6.2')
 
   await page.click('#button_save')
   await page.click('#button_ok')
@@ -75,8 +89,7 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   const stored = await sql(page, `select treaddepthmiddle, PressureAfter, TyreServiceable, comments, LoadSpeedIndex, dotCode from workitems where jobid = '50054' and wheelposition = ?`, [first])
   expect(stored).toEqual([{ treaddepthmiddle: 5.9, PressureAfter: 110, TyreServiceable: 'false', comments: 'Cord visible', LoadSpeedIndex: loadIndex, dotCode: '0318' }])
 
-  await page.click('#button_tyrereport')
-  await page.waitForSelector('#all.shown #table_quickinspection')
+  await openReport(page)
   await page.click(`[data-wheel="${first}"] .code`)
   await page.waitForSelector(`#imagepreview_${first} img:nth-child(2)`)
   await page.click('#btn_additional_detail_0')

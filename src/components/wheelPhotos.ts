@@ -8,12 +8,12 @@ import { DeleteQuickInspectPhoto_ByWheelPositionAndJobId } from '@/jobs/photos'
 export const useWheelPhotos = (photos: Ref<InspectionPhoto[]>) => ({
   photosAt: (wheel: string) => photos.value.filter(({ position }) => position === wheel),
 
-  async take(position: string, imageSource: 'Camera' | 'Gallery' = 'Camera') {
+  take: async (position: string, imageSource: 'Camera' | 'Gallery' = 'Camera') => {
     const image = await TakePhoto(imageSource)
     if (image) photos.value = [...photos.value, { id: null, position, image, imageSource }]
   },
 
-  async remove(wheel: string) {
+  remove: async (wheel: string) => {
     await DeleteQuickInspectPhoto_ByWheelPositionAndJobId(currentJobId(), wheel)
     photos.value = photos.value.filter(({ position }) => position !== wheel)
   },

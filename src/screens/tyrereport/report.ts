@@ -1,8 +1,8 @@
 import { session } from '@/device/stores'
-import { transaction } from '@/database/connection'
+import { transaction, type Queries } from '@/database/connection'
 import { JobType, WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
-import { answer, choice, reading, tick, words, wordsOrNull, type Cell } from '@/jobs/cells'
+import { answer, choice, reading, tick, wordsOrNull, type Cell } from '@/jobs/cells'
 import { ProcessQuickInspections, RetrieveDetailsFromDatabase, type Cells } from '@/jobs/inspectionItems'
 import { loadInspectionPhotos, saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
 import { currentJobId } from '@/jobs/openJob'
@@ -134,6 +134,10 @@ export const fails = (row: TyreReportRow, check: Check, report: Part): boolean =
   ? needsPhotos(report) && !report.photos.some(({ position }) => position === row.wheelPosition)
   : checks[check].fields.some(field => lacks(row, field, report)))
 
+/** Something is known of the tyre, and nothing that must be is missing. */
+export const isIdentified = (row: TyreReportRow, report: Part) =>
+  !fails(row, 'identity', report) && (['brand', 'size', 'dotcode'] as const).some(field => !empty[field](row, report))
+
 export function refusalOf(report: TyreReport): { check: Check; wheel: string } | null {
   for (const check of Object.keys(checks) as Check[]) {
     const row = report.rows.find(row => fails(row, check, report))
@@ -151,9 +155,9 @@ const besides = (before: WorkItem, after: Partial<WorkItem>): Partial<WorkItem> 
   ...identity.some(column => before[column] !== after[column]) && { otc_ref: 'null' },
 })
 
-export const SaveDetails = ({ rows, photos, rules }: TyreReport) =>
+export const SaveDetails = ({ rows, photos, rules }: TyreReport, on?: Queries) =>
   transaction(async tx => {
     await saveInspectionPhotos(currentJobId(), photos, 'Tyre Report', tx)
     const isShown = (field: keyof TyreReportRow) => !isField(field) || stateOf(field, rules).isShown
     await ProcessQuickInspections(currentJobId(), rows, cells, tx, { isShown, besides })
-  })
+  }, on)
