@@ -47,6 +47,8 @@ const empty: ValueOf = {
 
 /** The server has 0 where there is none. */
 const unlessZero = <Value>({ column, shown, stored }: Cell<Value>): Cell<Value> => ({ column, stored, shown: value => shown(Number(value) === 0 ? null : value) })
+/** The server has -1 where there is none. */
+const casingDestination: Cell<number | null> = { ...choice('casingdestinationid'), shown: stored => (Number(stored) > 0 ? Number(stored) : null) }
 const asTyped = (column: 'barcode' | 'casingbarcode'): Cell<string> => ({ column, shown: stored => (isSet(stored) ? String(stored) : ''), stored: typed => typed })
 
 const depth = { kind: 'number', rounded: [1, 3] } as const
@@ -85,7 +87,7 @@ export const workFields = {
   casingbarcode: { kind: 'code', most: 100, hidden: true, cell: asTyped('casingbarcode') },
   nocasingbarcode: { kind: 'tick', hidden: true },
   thirdpartycasingbarcode: { kind: 'text', most: 100, hidden: true, cell: wordsOrNull('ThirdPartyCasingBarcode') },
-  casingdestination: { kind: 'list', hidden: true, marked: true, cell: choice('casingdestinationid') },
+  casingdestination: { kind: 'list', hidden: true, marked: true, cell: casingDestination },
   wheelremoved: {
     kind: 'answer',
     // A stored No is asked again.
@@ -111,7 +113,7 @@ export const removedFields = {
   othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
   damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },
   removalreason: { kind: 'list', hidden: true, cell: choice('DamageReason') },
-  casingdestination: { kind: 'list', marked: true, cell: choice('casingdestinationid') },
+  casingdestination: { kind: 'list', marked: true, cell: casingDestination },
   brand: { kind: 'tyre', marked: true },
   size: { kind: 'tyre', marked: true },
   pattern: { kind: 'tyre' },

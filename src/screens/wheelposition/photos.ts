@@ -104,14 +104,14 @@ export function torqueEntered(photos: TypedPhotos, torque: string, { AdditionalP
   else if (AdditionalPhotosEnabled && !photos.held.Torque.length) photos.forceTorquePhoto = true
 }
 
-/**
- * A wheel that is left without work keeps no photos, unless they belong to work that has lost it. Where that can't be told they stay,
- * and nobody is kept on the screen.
- */
+/** Several works can share a wheel, with its photos and stock. Work that has lost it counts too. */
+export const hasWork = async (jobId: string, position: string, on: Queries) =>
+  (await one(on.selectFrom('workitems').select('id').where('jobid', '=', jobId)
+    .where(item => item.or([item('wheelposition', '=', position), item('lostposition', '=', position)])).limit(1),
+  timedFailure('GetJobWorkitemsByWheelPosition', `Failed to get workitems for job ${jobId} against position ${position}`))) !== null
+
+/** A wheel that is left without work keeps no photos. Where that can't be told they stay, and nobody is kept on the screen. */
 export const CancelAdditionalPhotos = ({ jobId, position }: Wheel) =>
   inPassing(transaction(async tx => {
-    const work = await one(tx.selectFrom('workitems').select('id').where('jobid', '=', jobId)
-      .where(item => item.or([item('wheelposition', '=', position), item('lostposition', '=', position)])).limit(1),
-    timedFailure('GetJobWorkitemsByWheelPosition', `Failed to get workitems for job ${jobId} against position ${position}`))
-    if (!work) await DeletePhotosByPositionAndJobId(jobId, position, tx)
+    if (!(await hasWork(jobId, position, tx))) await DeletePhotosByPositionAndJobId(jobId, position, tx)
   }))

@@ -20,13 +20,15 @@ export const DeleteRemovedTyreDetails = (parentWorkItemId: number, on: Queries =
     failure('DeleteRemovedTyreDetails', 'Failed to delete removed tyre details item', 204, 'wheelposition'))
 
 /**
- * After a change of the work type: a removal has no other removed tyre, and other work no removal reasons of its own. Those of its
- * removed tyre stay.
+ * After a change of the work type: a removal has no other removed tyre, and what was one keeps no reasons of its own. Those of its removed
+ * tyre stay, and those that other work was ordered with. A tyre that was removed with work at another wheel stands for itself from then on.
  */
 export const ClearTyreRemovalReasons = (parentWorkItemId: number, previousType: number | null, workType: number, on: Queries = database) =>
   transaction(async tx => {
     if (workType !== WorkItemType.TyreRemoval) {
-      await run(tx.updateTable('workitems').set({ tyreremovalreason: null, additionaltyreremovalreasons: null }).where('id', '=', parentWorkItemId),
+      if (previousType !== null && previousType !== WorkItemType.TyreRemoval) return
+      const alone = previousType === null ? { isparent: 'true', parentworkitemid: null, apiparentworkitemid: null } as const : {}
+      await run(tx.updateTable('workitems').set({ tyreremovalreason: null, additionaltyreremovalreasons: null, ...alone }).where('id', '=', parentWorkItemId),
         failure('ClearTyreRemovalReasons', 'Failed to clear the removal reasons', 202, 'wheelposition'))
     } else if (previousType !== null) {
       await DeleteRemovedTyreDetails(parentWorkItemId, tx)

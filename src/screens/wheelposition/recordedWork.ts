@@ -12,7 +12,7 @@ const flagIn = (stored: string | null) => (stored === 'true' ? true : stored ===
 
 /** Several are a list; the column for one then says that there are others. */
 const reasonsOf = ({ tyreremovalreason, additionaltyreremovalreasons: all }: WorkItem) =>
-  tyreremovalreason === null ? [] : isSet(all) ? all!.split('^').map(Number) : [tyreremovalreason]
+  tyreremovalreason === null ? [] : isSet(all) ? all!.split('^').map(wholeNumber).filter(id => id !== null) : [tyreremovalreason]
 
 /** A product that still exists decides; it also knows whether it is obsolete. */
 async function identityOfFitted(item: WorkItem, on: Queries) {

@@ -15,7 +15,7 @@ import { entriesOf, type Part } from './fields'
 import { hasRemovedTyre, partOf, service, type WheelForm } from './form'
 import { lacksTread, photoForm, WheelPositionMandatoryFieldsEntered } from './missing'
 import { missingRepairPhotos } from './photoKinds'
-import { savePlainPhotos, type Wheel } from './photos'
+import { hasWork, savePlainPhotos, type Wheel } from './photos'
 import { ClearTyreRemovalReasons, DeleteRemovedTyreDetails, productOf } from './products'
 
 /** What stood at the wheel when it was opened. The id is that of the work that the next save writes over. */
@@ -43,7 +43,9 @@ const identityOfItem = ({ brand, size, pattern, loadindex, speedrating, neworrem
 function itemOf(form: WheelForm, part: Part): Item {
   const values = partOf(form, part).values as unknown as Record<string, never>
   const cells = entriesOf(part).flatMap(([key, { cell }]) => (cell ? [[cell.column, cell.stored(values[key]!)]] : []))
-  return { ...Object.fromEntries(cells) as Item, ...identityOfItem(form[part].values) }
+  const item: Item = { ...Object.fromEntries(cells) as Item, ...identityOfItem(form[part].values) }
+  // The forms of agriculture and plant do without it.
+  return form.visit.family === 'default' ? item : { ...item, ThirdPartyCasingBarcode: null }
 }
 
 /** Of several, the column for one says that there are others. */
@@ -87,7 +89,8 @@ async function UpdateRemovedTyreDetails(form: WheelForm, wheel: Wheel, parentId:
     return
   }
   const item: Item = {
-    ...itemOf(form, 'removed'), ...reasonsOf(form.removed.values.tyreremovalreason), completeddate: done, isObsolete: flagOf(form.removed.isObsolete), otc_ref: otcRef,
+    ...itemOf(form, 'removed'), ...reasonsOf(form.removed.values.tyreremovalreason), completeddate: done, isObsolete: flagOf(form.removed.isObsolete),
+    otc_ref: otcRef === null ? null : String(otcRef),
   }
   if (stored) {
     await run(tx.updateTable('workitems').set(item).where('id', '=', stored.id),
@@ -102,21 +105,26 @@ async function UpdateRemovedTyreDetails(form: WheelForm, wheel: Wheel, parentId:
 const below = ({ jobId, position }: Wheel, parentId: number): Item =>
   ({ jobid: jobId, wheelposition: position, parentworkitemid: parentId, tabletinitiated: 'true' })
 
+const suppliedSteps = {
+  goods: { add: 'AddNewGoodsSuppliedItems', remove: 'DeleteRemovedGoodsSupplied', keep: 'UpdatedExistingGoodsCompletedDate' },
+  services: { add: 'AddNewServiceItems', remove: 'DeleteRemovedServiceItems', keep: 'UpdatedExistingServicesCompletedDate' },
+}
+
 /** Brings the goods or services below the work into line with what is ticked. */
 async function updateSupplied(side: 'goods' | 'services', ticked: readonly number[], before: readonly number[], wheel: Wheel, parentId: number, tx: Queries) {
-  const failed = (told: string, code: number) => failure(side === 'goods' ? 'UpdateGoodsSupplied' : 'UpdateServicesSupplied', `Failed to ${told} ${side}`, code, file)
+  const failed = (step: 'add' | 'remove' | 'keep', told: string, code: number) => failure(suppliedSteps[side][step], `Failed to ${told} ${side}`, code, file)
   const added = ticked.filter(type => !before.includes(type))
   const removed = before.filter(type => !ticked.includes(type))
   const kept = ticked.filter(type => before.includes(type))
   if (added.length) {
-    await run(tx.insertInto('workitems').values(added.map(workitemtypeid => ({ ...below(wheel, parentId), workitemtypeid, completeddate: done }))), failed('save new', 201))
+    await run(tx.insertInto('workitems').values(added.map(workitemtypeid => ({ ...below(wheel, parentId), workitemtypeid, completeddate: done }))), failed('add', 'save new', 201))
   }
   if (removed.length) {
-    await run(tx.deleteFrom('workitems').where('parentworkitemid', '=', parentId).where('workitemtypeid', 'in', removed), failed('remove', 204))
+    await run(tx.deleteFrom('workitems').where('parentworkitemid', '=', parentId).where('workitemtypeid', 'in', removed), failed('remove', 'remove', 204))
   }
   if (kept.length) {
     await run(tx.updateTable('workitems').set({ completeddate: done }).where('parentworkitemid', '=', parentId).where('workitemtypeid', 'in', kept),
-      failed('update completed date for existing', 202))
+      failed('keep', 'update completed date for existing', 202))
   }
 }
 
@@ -163,7 +171,7 @@ export async function SaveWheelPositionDetails(form: WheelForm, wheel: Wheel, st
   return null
 }
 
-/** The work, what belongs to it, its photos and its stock. */
+/** The work with what belongs to it; with the last of the wheel its photos and stock too. */
 export const DeleteExistingDetails = (id: number, { position }: Wheel, settings: CompanySettings) =>
   transaction(async tx => {
     const jobId = session.get('currentjobid')!
@@ -171,6 +179,7 @@ export const DeleteExistingDetails = (id: number, { position }: Wheel, settings:
       run(tx.deleteFrom('workitems').where(key, '=', id), failure(location, `Failed to delete ${told}`, 204, file))
     await remove('id', 'DeleteExistingDetails', 'the work item')
     await remove('parentworkitemid', 'DeleteAllChildWorkItems', 'child work items')
+    if (await hasWork(jobId, position, tx)) return
     await DeletePhotosByPositionAndJobId(jobId, position, tx)
     await UpdateWMSWheelPositions(null, jobId, position, true, settings, tx)
   })

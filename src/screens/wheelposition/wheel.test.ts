@@ -89,7 +89,7 @@ test('the tyre that came off is kept below the work, until there was none or the
   await set(form, 'removed', 'casingdestination', 4)
   expect(await save()).toBeNull()
   expect(await rows('select tyreremovalreason, additionaltyreremovalreasons, casingdestinationid, otc_ref, isObsolete from workitems where workitemtypeid = 2'))
-    .toEqual([[14, '3^7', 4, 9, 'false']])
+    .toEqual([[14, '3^7', 4, '9', 'false']])
 
   const again = await visit()
   expect(again.form.removed.values.tyreremovalreason).toEqual([3, 7])
