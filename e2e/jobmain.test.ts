@@ -26,6 +26,11 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_details_save')
   await page.click('#button_fitternotes')
   await page.fill('#input_fitternotes', 'Gate 4')
+  // The screen ends without being left; the notes are there when they are opened again.
+  await page.evaluate(() => window.brenlow.openPage('job-main'))
+  await page.locator('#dimmer_modal_fitternotes').waitFor({ state: 'detached' })
+  await page.click('#all.shown #button_fitternotes')
+  await expect.poll(() => page.inputValue('#input_fitternotes')).toBe('Gate 4')
   await picture(page, 'jobmain-notes')
   await page.click('#button_fitternotes_save')
   await page.locator('#dimmer_modal_fitternotes').waitFor({ state: 'detached' })

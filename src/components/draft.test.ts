@@ -122,6 +122,7 @@ test('who leaves the screen drops it, but not on the way through another', async
   await areKept('at', 'name')
 
   const again = await open()
+  expect(again.form.name).toBe('Sam')
   again.form.photos.push('data:')
   await again.screen.relocate('job-main')
   again.app.unmount()

@@ -30,6 +30,15 @@ function lay(form: Fields, [field, text]: DraftField) {
   form[field] = isSet ? new Set(value as unknown[]) : value
 }
 
+interface Restoring<Form> {
+  /** Of a wheel. */
+  position?: string
+  /** What the screen fills in by itself, otherwise each time: it stays as it stood beside what the fitter has entered. */
+  filled?: readonly (keyof Form & string)[]
+  /** The fields that are kept; all where it is left out. */
+  only?: readonly (keyof Form & string)[]
+}
+
 /**
  * Keeps what the fitter enters on a form until he saves it or leaves the screen. Where the page ends before that, the form is as he left it
  * when the screen opens again for the same job. On the way to `through` and back it stays too.
@@ -97,23 +106,27 @@ export function useDraft(screen: Screen, through?: ScreenName) {
   onScopeDispose(() => {
     document.removeEventListener('visibilitychange', onHidden)
     removeEventListener('pagehide', writeNow)
+    screen.partings.splice(screen.partings.indexOf(part), 1)
     watchers.stop()
     writeNow()
   })
 
-  screen.partings.push(async to => {
-    if (!key || to === through) return
+  async function forget() {
+    if (!key) return
     watchers.stop()
     stopTimer()
     await inTurn(deleteDraft).catch(() => {})
-  })
+  }
+
+  const part = async (to: ScreenName) => to === through || forget()
+  screen.partings.push(part)
 
   return {
-    /**
-     * Gives the form as it was left, where it was. Its fields hold what JSON can hold, or sets. Those that the screen fills in by itself,
-     * otherwise each time, are named in `filled`: they stay as they stood beside what the fitter has entered.
-     */
-    async restore<Form extends object>(read: Form, { position = '', filled = [] }: { position?: string; filled?: readonly (keyof Form & string)[] } = {}) {
+    /** For a dialog that is closed. Who leaves the screen forgets its drafts by that. */
+    forget,
+
+    /** Gives the form as it was left, where it was. Its fields hold what JSON can hold, or sets. */
+    async restore<Form extends object>(read: Form, { position = '', filled = [], only }: Restoring<Form> = {}) {
       watchers.stop()
       key = { jobid: session.get('currentjobid') ?? '', userid: device.get('userid') ?? '', screen: screen.name, position }
       always = filled
@@ -130,7 +143,7 @@ export function useDraft(screen: Screen, through?: ScreenName) {
       }
       watchers = effectScope(true)
       watchers.run(() => {
-        for (const field of Object.keys(form)) watch(() => form[field], () => touch(field), { deep: true })
+        for (const field of only ?? Object.keys(form)) watch(() => form[field], () => touch(field), { deep: true })
       })
       return shown
     },

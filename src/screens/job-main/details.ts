@@ -1,5 +1,5 @@
 import { session } from '@/device/stores'
-import { database } from '@/database/connection'
+import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { oneDecoded } from '@/database/query'
 import { encodeText, flagOf, wholeNumber } from '@/database/text'
@@ -35,8 +35,8 @@ export const detailsOf = (job: Row): Details => ({
 
 const currentJobId = () => session.get('currentjobid')!
 
-const store = (fields: Parameters<typeof changeJob>[1], location: string) =>
-  changeJob(currentJobId(), fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), database)
+const store = (fields: Parameters<typeof changeJob>[1], location: string, on: Queries = database) =>
+  changeJob(currentJobId(), fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), on)
 
 /** Of what is being typed, the whole number that it begins with. */
 export function typedMileage(typed: string | number | null): string {
@@ -62,7 +62,7 @@ export async function GetFitterNotes(): Promise<string> {
   return job?.fitternotes ?? ''
 }
 
-export const storeNotes = (notes: string) => store({ fitternotes: encodeText(notes) }, 'button_fitternotes_save on click')
+export const storeNotes = (notes: string, tx: Queries) => store({ fitternotes: encodeText(notes) }, 'button_fitternotes_save on click', tx)
 
 export const storeRates = (details: Record<Rate, boolean>) =>
   store(picked(rates, key => flagOf(details[key])), 'modal_ratesandcharges on approve')
