@@ -50,10 +50,9 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   await page.click('#button_ok')
   await page.waitForSelector(`#input_treaddepthmiddle_${first}:focus`)
   await picture(page, 'tyrereport-missing')
-  await page.fill(`#input_treaddepthmiddle_${first}`, '5.9')
   await page.fill(`#input_treaddepthmiddle_${second}`, '8')
+  await page.fill(`#input_treaddepthmiddle_${first}`, '5.9')
 
-  await page.click(`[data-wheel="${first}"] .code`)
   for (const photo of [1, 2]) {
     await page.click('#button_takephotos_0')
     await page.click('#button_take_photo')

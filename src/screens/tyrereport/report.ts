@@ -2,6 +2,7 @@ import { session } from '@/device/stores'
 import { transaction, type Queries } from '@/database/connection'
 import { JobType, WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
+import { encodeText } from '@/database/text'
 import { answer, choice, reading, tick, wordsOrNull, type Cell } from '@/jobs/cells'
 import { ProcessQuickInspections, RetrieveDetailsFromDatabase, type Cells } from '@/jobs/inspectionItems'
 import { loadInspectionPhotos, saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
@@ -40,7 +41,10 @@ export type TyreReportRow = {
   dotCode: string
 }
 
-const asStored = (column: Cell<unknown>['column']): Cell<string | null> => ({ column, shown: stored => stored as string | null, stored: text => text })
+/** An empty text is a value, too. */
+const textOrNull = (column: Cell<unknown>['column']): Cell<string | null> => ({
+  column, shown: stored => stored as string | null, stored: text => text && encodeText(text),
+})
 
 const cells: Cells<TyreReportRow> = {
   treadDepthInner: reading('treaddepthinner'),
@@ -56,10 +60,10 @@ const cells: Cells<TyreReportRow> = {
   brandId: choice('tyrebrandid'),
   sizeId: choice('tyresizeid'),
   patternId: choice('tyrepatternid'),
-  loadIndex: asStored('LoadSpeedIndex'),
-  speedRating: asStored('SpeedRating'),
-  isNew: asStored('isnew'),
-  isRemould: asStored('isremould'),
+  loadIndex: textOrNull('LoadSpeedIndex'),
+  speedRating: textOrNull('SpeedRating'),
+  isNew: textOrNull('isnew'),
+  isRemould: textOrNull('isremould'),
   plyRating: reading('plyrating'),
   dotCode: wordsOrNull('dotCode'),
 }
