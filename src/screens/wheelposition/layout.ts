@@ -66,22 +66,25 @@ const offRoad: readonly Section[] = [
   { heading: 'work', fields: [['changewheelposition', 6, 6], ['wheelpositionoverride', 6, 6]] },
   before,
   {
-    heading: 'repair',
-    fields: [['pressure', 6, 4], ['repairtype', 6, 4], ['repairreason', 6, 4], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6], ['damagesize', 6, 4]],
+    heading: 'work',
+    fields: [
+      ['pressure', 6, 4], ['repairtype', 6, 4], ['repairreason', 6, 4], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6], ['damagesize', 6, 4], ['worktype', 6, 8],
+      ...reasons,
+    ],
     photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'],
   },
-  { heading: 'tyre', fields: [['worktype', 6, 12], ...reasons, ...identity, ['plyrating', 3, 3]] },
+  casing,
+  { heading: 'tyre', fields: [...identity, ['plyrating', 3, 3]] },
   { heading: 'services' },
   {
     heading: 'tread',
     fields: [
-      ['serialnumber', 4, 8], ['dotcode', 2, 4], ['treaddepthinner', 2, 4], ['treaddepthmiddle', 2, 4], ['treaddepthouter', 2, 4], ['regroovedto', 6, 4],
-      ['pressureafter', 6, 4], barcode,
+      ['serialnumber', 4, 3], ['dotcode', 2, 3], ['treaddepthinner', 2, 2], ['treaddepthmiddle', 2, 2], ['treaddepthouter', 2, 2], ['regroovedto', 6, 3],
+      ['pressureafter', 6, 3], barcode,
     ],
     photos: ['TreadDepth'],
   },
   ...rest,
-  casing,
   ...after,
 ]
 
