@@ -67,7 +67,9 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   expect(await page.inputValue('#input_treaddepthmiddle')).toBe('15.3')
 
   await page.fill('#input_serialnumber', `DOT 'X'`)
-  for (const key of ['dotcode', 'pressure', 'torquetag', 'wheelnuttorque']) if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '3418')
+  await page.locator('#input_dotcode').pressSequentially('3a41b8')
+  expect(await page.inputValue('#input_dotcode')).toBe('3418')
+  for (const key of ['pressure', 'torquetag', 'wheelnuttorque']) if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '3418')
   await page.click('#btnWheelRemoved_no')
   await page.click('#checkbox_notyreremoved')
   await page.click('#button_nextwheelposition')

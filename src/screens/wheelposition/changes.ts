@@ -3,7 +3,7 @@ import { device } from '@/device/stores'
 import { roundStringNumber } from '@/jobs/rounding'
 import { chooseTyre } from '@/reference/tyreCascade'
 import { emptyValues, fieldsOf, type Field, type Key, type Part, type Values } from './fields'
-import { good, hasOtherReason, isIdentity, isInspection, mark, partOf, show, takesWrenchNumber, tyreOf, tyreRules, type WheelForm } from './form'
+import { good, hasOtherReason, isIdentity, isInspection, mark, mostOf, partOf, show, takesWrenchNumber, tyreOf, tyreRules, type WheelForm } from './form'
 import { torqueEntered } from './photos'
 import { emptiedWithoutRemovedTyre } from './products'
 import { applyVehicleType } from './vehicleType'
@@ -31,10 +31,10 @@ const taken = { number: /^\d*\.?\d*$/, digits: /^\d*$/ }
 /** While the fitter types. What makes no number does not get in, and what is too long is cut. */
 export function type<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>, text: string) {
   const { values, states } = partOf(form, part)
-  const { kind, most, ceiling } = fieldsOf[part][key] as Field
+  const { kind, ceiling } = fieldsOf[part][key] as Field
   const typed = kind === 'number' ? text.replace(',', '.') : text
   if ((kind === 'number' || kind === 'digits') && !taken[kind].test(typed)) return
-  Object.assign(values, { [key]: ceiling !== undefined && Number(typed) > ceiling ? String(ceiling) : typed.slice(0, most) })
+  Object.assign(values, { [key]: ceiling !== undefined && Number(typed) > ceiling ? String(ceiling) : typed.slice(0, mostOf(form, part, key)) })
   states[key].isMissing = false
 }
 
@@ -80,7 +80,6 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
     worktype: changeWorkType,
     tyreremovalreason: forgetOtherReason('work'),
     nocasingbarcode: suggestBarcode('work'),
-    wmsfitcop: form => mark(form, 'removed', form.work.values.wmsfitcop === true, 'casingbarcode'),
     '30MinRetorque': retorque,
     wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.mode === null && form.visit.jobType !== JobType.FleetInspection, 'wheelnuttorque'),
     wheelnuttorque: ({ photos, work, visit }) => torqueEntered(photos.typed, work.values.wheelnuttorque, visit.settings),
@@ -96,19 +95,21 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
   },
 }
 
-const { TyreFit, TyreRemoval, FullInspection, WarehouseFit, Repair, QuickInspection } = WorkItemType
+const { TyreRemoval, FullInspection, WarehouseFit, Repair, QuickInspection } = WorkItemType
 const SWAP = 25
 
 const removalFields = ['tyreremovalreason', 'casingbarcode', 'casingdestination', 'thirdpartycasingbarcode'] as const
 const fittingFields = ['barcode', 'wheelremoved', 'pressure', 'pressureafter', 'wheelnuttorque', 'torquetag', 'torquewrenchnumber'] as const
 const followUp = ['followupworkrequired', 'createfollowupjob', 'workpriority', 'worktodo'] as const
 const identity = ['size', 'brand', 'pattern', 'neworremould', 'serialnumber', 'loadindex', 'speedrating'] as const
+/** Only the type of the vehicle shows them. */
+const repairFields = ['damagesize', 'repairtype', 'repairreason'] as const
 const outerDepths = ['treaddepthouter', 'treaddepthinner'] as const
 
 /** What a tyre was before it came off stays, but for the fields that the work itself has then. */
 const emptiedByRemoval = [
   'tyreremovalreason', 'size', 'brand', 'pattern', 'neworremould', 'casingdestination', 'hasbeenregrooved', 'othertyreremovalreason', 'serialnumber',
-  'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'casingbarcode', 'additionaldetails', 'thirdpartycasingbarcode',
+  'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'casingbarcode', 'nocasingbarcode', 'additionaldetails', 'thirdpartycasingbarcode',
 ] as const
 
 export async function ClearGoodsAndServicesSelections(form: WheelForm) {
@@ -133,7 +134,6 @@ export async function changeWorkType(form: WheelForm) {
     }
   }
   shows.removedTyre = !isRemoval && !isInspection(type) && type !== Repair
-  if (visit.hasLiveStock) mark(form, 'removed', type === TyreFit, 'casingbarcode')
 
   if (isRemoval || isInspection(type) || type === SWAP) await ClearGoodsAndServicesSelections(form)
   show(form, 'work', isRemoval, ...removalFields)
@@ -157,6 +157,7 @@ export async function changeWorkType(form: WheelForm) {
   mark(form, 'work', type === SWAP, 'swapfromposition')
   mark(form, 'work', type !== QuickInspection, ...identity)
   if (takesWrenchNumber(form) && !work.values.torquewrenchnumber) await set(form, 'work', 'torquewrenchnumber', visit.wrenchNumber)
+  show(form, 'work', false, ...repairFields)
   applyVehicleType(form)
   form.previousWorktype = type
 }

@@ -62,7 +62,7 @@ export const workFields = {
   wmsfitcop: { kind: 'answer', hidden: true, cell: answer('WmsFitCop') },
   swapfromposition: { kind: 'wheel', hidden: true, cell: { column: 'swapfromposition', shown: stored => (isSet(stored) ? String(stored) : null), stored: wheel => wheel ?? '' } },
   '30MinRetorque': { kind: 'answer' },
-  damagesize: { kind: 'number', ceiling: 999.9, hidden: true, marked: true, cell: reading('DamageSize') },
+  damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },
   tyreremovalreason: { kind: 'several', hidden: true, marked: true },
   othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
   brand: { kind: 'tyre', marked: true },

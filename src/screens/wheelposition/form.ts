@@ -6,7 +6,7 @@ import type { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import type { PhotoKind, TypedPhotos } from './photoKinds'
 import type { PlainPhotos } from './photos'
-import { emptyValues, firstStates, type FieldState, type Key, type Part, type Values } from './fields'
+import { emptyValues, fieldsOf, firstStates, type Field, type FieldState, type Key, type Part, type Values } from './fields'
 
 const { TyreFit, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
 
@@ -126,12 +126,19 @@ const shownWhen: Conditions = {
 const isAnswerAsked = ({ work, visit }: WheelForm, setting: 'WheelRemoved' | 'ThirtyMinReTorque') =>
   !isInspection(work.values.worktype) && (!visit.vehicleType || visit.vehicleType[setting] === 0)
 
-/** An answer has no mark: this says whether it must be given. */
-const askedWhen: Conditions['work'] = {
-  wmsfitcop: ({ visit }) => visit.hasLiveStock,
-  '30MinRetorque': form => isAnswerAsked(form, 'ThirtyMinReTorque'),
-  wheelremoved: form => form.mode !== 'audit' && isAnswerAsked(form, 'WheelRemoved'),
-  serviceable: ({ mode, visit }) => mode !== 'audit' && visit.vehicleType?.TyreServiceable === 0,
+/** Whether what has no mark must be given. */
+const askedWhen: Conditions = {
+  work: {
+    wmsfitcop: ({ visit }) => visit.hasLiveStock,
+    '30MinRetorque': form => isAnswerAsked(form, 'ThirtyMinReTorque'),
+    wheelremoved: form => form.mode !== 'audit' && isAnswerAsked(form, 'WheelRemoved'),
+    serviceable: ({ mode, visit }) => mode !== 'audit' && visit.vehicleType?.TyreServiceable === 0,
+  },
+  removed: {
+    /** Where a tyre of the warehouse is fitted, the other one goes there. */
+    casingbarcode: ({ visit, work: { values } }) =>
+      visit.hasLiveStock && (values.worktype === TyreFit || (values.worktype === WarehouseFit && values.wmsfitcop === true)),
+  },
 }
 
 /** Whether its details are asked for, and stored. */
@@ -140,9 +147,13 @@ export const hasRemovedTyre = ({ shows, work }: WheelForm) => shows.removedTyre 
 export const isShown = <Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean =>
   partOf(form, part).states[key].isShown && (shownWhen[part][key]?.(form) ?? true)
 
+/** The catalogue can have filled the field meanwhile. */
+export const isMissing = <Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean =>
+  partOf(form, part).states[key].isMissing && !(isIdentity(key) && form[part].values[key] !== null)
+
 /** Nothing that is hidden ever is. */
 export function isDemanded<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
-  const asked = part === 'work' ? askedWhen[key as Key<'work'>] : undefined
+  const asked = askedWhen[part][key]
   return isShown(form, part, key) && (asked ? asked(form) : partOf(form, part).states[key].isMarked)
 }
 
@@ -157,6 +168,12 @@ export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
 
 const identityFields: readonly string[] = Object.keys(noTyre().values)
 export const isIdentity = (key: string): key is IdentityField => identityFields.includes(key)
+
+/** The characters that a field takes. Most forms keep their notes short. */
+export function mostOf<Of extends Part>({ visit }: WheelForm, part: Of, key: Key<Of>) {
+  const isFree = key === 'additionaldetails' && (part === 'work' ? visit.family !== 'default' : visit.isPhone)
+  return isFree ? undefined : (fieldsOf[part][key] as Field).most
+}
 
 /** What can't be changed now. */
 export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {

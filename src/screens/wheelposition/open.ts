@@ -57,7 +57,7 @@ async function load(form: WheelForm, { fields, goods, services, retorqueTimes, i
   Object.assign(form.work.values, fields, { '30MinRetorque': services.includes(service.retorque) || null })
   Object.assign(form, { goods, services: services.filter(type => type !== service.retorque), retorque: retorqueTimes })
   form.work.isObsolete = isObsolete
-  for (const key of ['wheelremoved', 'wmsfitcop'] as const) await changes.work[key]!(form)
+  await changes.work.wheelremoved!(form)
   if (!removed) return
   Object.assign(form.removed.values, removed.fields)
   form.removed.isObsolete = removed.isObsolete

@@ -59,6 +59,7 @@ const rules: Record<Setting, Rule> = {
   TyreCondition: shownField('tyrecondition'),
   DamageReason(form, state, workType) {
     applyAndShow(form, 'work', workType === Repair ? state : 2, 'repairreason')
+    show(form, 'work', workType === Repair && state !== 2, 'damagesize')
     applyAndShow(form, 'removed', workType === Repair || (state === 0 && workType !== TyreFit) ? 2 : state, 'removalreason')
   },
   DamageSize(form, state, workType) {

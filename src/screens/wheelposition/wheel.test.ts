@@ -4,7 +4,7 @@ import { device, session } from '@/device/stores'
 import { setCurrentVehicle } from '@/vehicles/current'
 import { entered, inspectOnly, set, setSupplied, type } from './changes'
 import { emptyValues, type Key } from './fields'
-import { isDemanded, isLocked, isShown, type WheelForm } from './form'
+import { isDemanded, isLocked, isMissing, isShown, type WheelForm } from './form'
 import { WheelPositionMandatoryFieldsEntered } from './missing'
 import { copyFrom, openWheel, PrepopulateRemovedTyreDetails } from './open'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
@@ -196,6 +196,31 @@ test('another type of work takes away what it has no use for', async () => {
   expect(form.work.values).toMatchObject({ '30MinRetorque': null, extensiontype: null })
 })
 
+test('a tyre of the warehouse asks where the other one is, also when it is opened again or the type went to and fro', async () => {
+  company({ CompanyHasLiveStock: true, LocationHasLiveStock: true })
+  const { form, save } = await visit()
+  await set(form, 'work', 'worktype', 4)
+  await set(form, 'work', 'wmsfitcop', true)
+  await set(form, 'work', 'worktype', 3)
+  await set(form, 'work', 'worktype', 4)
+  expect(isDemanded(form, 'removed', 'casingbarcode')).toBe(true)
+  await set(form, 'removed', 'nocasingbarcode', true)
+  await set(form, 'work', 'worktype', 2)
+  expect(isLocked(form, 'removed', 'casingbarcode')).toBe(false)
+  await fit(form)
+  expect(await save()).toBeNull()
+  expect(isDemanded((await visit()).form, 'removed', 'casingbarcode')).toBe(true)
+})
+
+test('what the catalogue fills is no longer missing', async () => {
+  const { form, save } = await visit()
+  await set(form, 'work', 'worktype', 1)
+  await save()
+  expect(isMissing(form, 'work', 'neworremould')).toBe(true)
+  await fit(form)
+  expect(isMissing(form, 'work', 'neworremould')).toBe(false)
+})
+
 const rules = async (settings: object) => {
   await rows(`insert into cache_vehicletypes (vehicleTypeId, vehicleTypeName${Object.keys(settings).map(key => `, ${key}`).join('')}) values (3, 'Tractor'${Object.values(settings).map(state => `, ${state}`).join('')})`)
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 3, vehicleTypeName: 'Tractor' }))
@@ -215,6 +240,8 @@ test('the type of the vehicle has the last word, and nothing hidden is asked for
   WheelPositionMandatoryFieldsEntered(form)
   expect(missing(form)).toEqual(['damagesize', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould', 'serialnumber', 'dotcode', 'pressure', 'serviceable'])
   expect(shown(form, 'repairreason', 'damagesize')).toEqual(['damagesize'])
+  await set(form, 'work', 'worktype', 27)
+  expect(shown(form, 'damagesize')).toEqual([])
   await set(form, 'work', 'worktype', 2)
   expect(shown(form, 'pressure', 'damagesize')).toEqual(['damagesize'])
 })
