@@ -32,7 +32,6 @@ const refuse = async (page: Page, text: string) => {
 
 test('a fitter records a fitted tyre at a wheel, finds it again, and clears it', async () => {
   const page = await openApp(await device())
-  page.setDefaultTimeout(8000)
   await signIn(page)
   await openJob(page, jobId)
   await sql(page, `delete from workitems where jobid = ?`, [jobId])
@@ -64,6 +63,13 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await page.click('#button_save')
   await refuse(page, 'Not all mandatory fields')
   await picture(page, 'wheelposition-missing')
+  // The app can end at any moment.
+  await page.reload()
+  await page.waitForSelector('#all.shown')
+  // No new vehicles are wanted.
+  await Promise.all([signIn(page), page.click('#button_no')])
+  await openJob(page, jobId)
+  await openWheel(page, 'A1')
   expect(await page.inputValue('#input_treaddepthmiddle')).toBe('15.3')
 
   await page.fill('#input_serialnumber', `DOT 'X'`)

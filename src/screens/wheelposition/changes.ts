@@ -82,7 +82,7 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
     nocasingbarcode: suggestBarcode('work'),
     '30MinRetorque': retorque,
     wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.mode === null && form.visit.jobType !== JobType.FleetInspection, 'wheelnuttorque'),
-    wheelnuttorque: ({ photos, work, visit }) => torqueEntered(photos.typed, work.values.wheelnuttorque, visit.settings),
+    wheelnuttorque: ({ typedPhotos, work, visit }) => torqueEntered(typedPhotos, work.values.wheelnuttorque, visit.settings),
     async notyreremoved(form) {
       if (!form.work.values.notyreremoved) return
       await emptyRemoved(form, emptiedWithoutRemovedTyre)

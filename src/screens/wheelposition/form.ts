@@ -39,7 +39,7 @@ export interface PartOfForm<Of extends Part> extends Omit<ChosenTyre, 'values'> 
   states: Record<Key<Of>, FieldState>
 }
 
-/** The work at one wheel, while it is being entered. Beside the visit all of it is plain data. */
+/** The work at one wheel, while it is being entered. */
 export interface WheelForm {
   visit: Visit
   work: PartOfForm<'work'>
@@ -58,12 +58,14 @@ export interface WheelForm {
   /** The last save missed something of the removed tyre. */
   lacksRemovedTyre: boolean
   missingPhotos: PhotoKind[]
-  photos: { plain: PlainPhotos; typed: TypedPhotos }
+  /** Those without a kind wait for the save. */
+  plainPhotos: PlainPhotos
+  typedPhotos: TypedPhotos
 }
 
 const newPart = <Of extends Part>(part: Of, isPhone: boolean): PartOfForm<Of> => ({ ...noTyre(), values: emptyValues(part), states: firstStates(part, isPhone) })
 
-export const newForm = (visit: Visit, photos: WheelForm['photos']): WheelForm => reactive({
+export const newForm = (visit: Visit, photos: Pick<WheelForm, 'plainPhotos' | 'typedPhotos'>): WheelForm => reactive({
   visit,
   work: newPart('work', visit.isPhone),
   removed: { ...newPart('removed', visit.isPhone), isObsolete: false },
@@ -76,7 +78,7 @@ export const newForm = (visit: Visit, photos: WheelForm['photos']): WheelForm =>
   isRemovedTyreFilled: false,
   lacksRemovedTyre: false,
   missingPhotos: [],
-  photos,
+  ...photos,
 })
 
 /** The fitter's own number is filled in, where he has set one. */
@@ -184,3 +186,8 @@ export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of
   if (key === 'casingbarcode') return (part === 'work' ? work : removed).values.nocasingbarcode
   return false
 }
+
+/** What the fitter has entered, with what has followed from it. The rest is read anew when the wheel opens. */
+export const enteredFields = [
+  'work', 'removed', 'goods', 'services', 'retorque', 'shows', 'mode', 'previousWorktype', 'isRemovedTyreFilled', 'plainPhotos',
+] as const satisfies (keyof WheelForm)[]

@@ -44,7 +44,7 @@ const ofRemovedTyre: readonly PhotoKind[] = ['RemovedDamageSize', 'TreadDepthRem
 export function WheelPositionMandatoryFieldsEntered(form: WheelForm): boolean {
   const isWorkComplete = markMissing(form, 'work')
   const isRemovedComplete = !hasRemovedTyre(form) || markMissing(form, 'removed')
-  form.missingPhotos = missingPhotos(photoForm(form), form.photos.typed)
+  form.missingPhotos = missingPhotos(photoForm(form), form.typedPhotos)
   form.lacksRemovedTyre = !isRemovedComplete || form.missingPhotos.some(kind => ofRemovedTyre.includes(kind))
   return isWorkComplete && isRemovedComplete && !form.missingPhotos.length && !lacksTread(form)
 }

@@ -111,8 +111,10 @@ export async function PrepopulateRemovedTyreDetails(form: WheelForm) {
 export async function openWheel(wheel: Wheel, notice: () => void) {
   const lists = await readLists(wheel.jobId, currentVehicle()?.wheelPositions ?? [])
   const visit = await readVisit(lists, notice)
-  const photos = { plain: await loadPlainPhotos(wheel), typed: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, jobType: visit.jobType ?? 0 }) }
-  const form = newForm(visit, photos)
+  const form = newForm(visit, {
+    plainPhotos: await loadPlainPhotos(wheel),
+    typedPhotos: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, jobType: visit.jobType ?? 0 }),
+  })
 
   const recorded = await CheckForExistingDetails(wheel.jobId, wheel.position)
   if (recorded) await load(form, recorded)

@@ -147,16 +147,18 @@ async function present(wheel: Wheel, { id }: StoredWork, tx: Queries) {
 
 export type Refusal = 'mandatory' | 'tread' | 'repairphotos'
 
-/** Stores the work at the wheel, all of it or nothing; or says what keeps it from being stored. */
-export async function SaveWheelPositionDetails(form: WheelForm, wheel: Wheel, stored: StoredWork): Promise<Refusal | null> {
+/** Stores the work at the wheel, all of it or nothing; or says what keeps it from being stored. `atOnce` runs the writing as one transaction. */
+export async function SaveWheelPositionDetails(
+  form: WheelForm, wheel: Wheel, stored: StoredWork, atOnce: (write: (tx: Queries) => Promise<void>) => Promise<void> = transaction,
+): Promise<Refusal | null> {
   if (!WheelPositionMandatoryFieldsEntered(form)) return lacksTread(form) ? 'tread' : 'mandatory'
-  await savePlainPhotos(wheel, form.photos.plain)
-  form.missingPhotos = missingRepairPhotos(photoForm(form), form.photos.typed)
+  await savePlainPhotos(wheel, form.plainPhotos)
+  form.missingPhotos = missingRepairPhotos(photoForm(form), form.typedPhotos)
   if (form.missingPhotos.length) return 'repairphotos'
 
   const otcRef = await productOf(form.work.values, form.work.isObsolete)
   const removedOtcRef = await productOf(form.removed.values, form.removed.isObsolete)
-  await transaction(async tx => {
+  await atOnce(async tx => {
     const { now, existingId } = await present(wheel, stored, tx)
     const id = await savePrimary(form, now, existingId, otcRef, tx)
     await UpdateRemovedTyreDetails(form, now, id, removedOtcRef, tx)

@@ -116,7 +116,7 @@ test('a save that fails leaves everything as it was, and the next one stores the
 test('work goes to another wheel with all that belongs to it, and is deleted with it', async () => {
   const { form, lists, save } = await visit()
   await fit(form)
-  form.photos.plain.Camera = { id: null, image: 'data:', isStored: false }
+  form.plainPhotos.Camera = { id: null, image: 'data:', isStored: false }
   expect(lists.offered.wheelpositionoverride.map(({ text }) => text)).toEqual(['A1', 'A2', 'B1', 'B2'])
   await set(form, 'work', 'changewheelposition', true)
   expect(await save()).toBe('mandatory')
