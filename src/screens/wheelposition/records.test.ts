@@ -94,12 +94,12 @@ test.each([
 ])('where the %s of %s fails, stored work is as before, and the next save changes all of it', async (event, table, when = 'true') => {
   await ordered()
   const { form, save } = await visitAgain()
-  await takeTypedPhoto(wheel(), form.photos.typed, 'Torque', 'data:1', 'Camera', '')
+  await takeTypedPhoto(wheel(), form.typedPhotos, 'Torque', 'data:1', 'Camera', '')
   await setSupplied(form, 'goods', 23, false)
   await setSupplied(form, 'goods', 17, true)
   await set(form, 'work', 'changewheelposition', true)
   await set(form, 'work', 'wheelpositionoverride', 'B2')
-  if (event === 'insert') form.photos.plain.Camera = { id: null, image: 'data:2', isStored: false }
+  if (event === 'insert') form.plainPhotos.Camera = { id: null, image: 'data:2', isStored: false }
   const before = await everything()
   await rows(`create trigger refuse before ${event} on ${table} when ${when} begin select raise(abort, 'no'); end`)
   await expect(save()).rejects.toThrow()
@@ -118,8 +118,8 @@ test('a job that gets its id while the form is open has the work once, with its 
   const held = wheel()
   const { form, stored } = await visitAgain()
   await UpdateJobWithNewJobId_All('7', '5_12_x')
-  await takeTypedPhoto(held, form.photos.typed, 'Torque', 'data:1', 'Camera', '')
-  form.photos.plain.Camera = { id: null, image: 'data:2', isStored: false }
+  await takeTypedPhoto(held, form.typedPhotos, 'Torque', 'data:1', 'Camera', '')
+  form.plainPhotos.Camera = { id: null, image: 'data:2', isStored: false }
   await setSupplied(form, 'goods', 17, true)
   expect(await SaveWheelPositionDetails(form, held, stored)).toBeNull()
   expect(await rows('select jobid, workitemtypeid from workitems')).toEqual([['7', 1], ['7', 17]])
