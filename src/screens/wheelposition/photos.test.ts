@@ -54,6 +54,14 @@ test('a photo that could not be stored stays for the next save, and one that cou
   expect([photos.Camera, await stored()]).toEqual([null, []])
 })
 
+test('a photo that outlived the page neither doubles the one that was stored meanwhile nor replaces another', async () => {
+  const left = () => ({ Camera: { id: 1, image: 'one', isStored: false }, Gallery: null })
+  await rows(`insert into photos (id, jobid, position, type, image, synced) values (1, '7', '', 'Mileage', 'mileage', 'true')`)
+  await savePlainPhotos(wheel, left())
+  await savePlainPhotos(wheel, { ...left(), Camera: { id: null, image: 'one', isStored: false } })
+  expect(await stored()).toEqual([[1, 'mileage', 'true'], [2, 'one', 'false']])
+})
+
 const images = (photos: Awaited<ReturnType<typeof PopulateAdditionalPhotos>>, kind: PhotoKind) => photos.held[kind].map(({ image }) => image)
 
 test('of some kinds all photos are shown and go together, of others the latest', async () => {

@@ -33,19 +33,25 @@ export type PlainPhotos = Record<Source, PlainPhoto | null>
 const held = (photo: { id: number | null, image: string | null } | null): PlainPhoto | null =>
   photo?.image ? { id: photo.id, image: photo.image, isStored: true } : null
 
+const readPlain = { Camera: GetCameraPhotoDetailsByJobAndWheelPosition, Gallery: GetGalleryPhotoDetailsByJobAndPosition }
+
 /** Where they can't be read, the screen opens without them. */
 export const loadPlainPhotos = async ({ jobId, position }: Wheel): Promise<PlainPhotos> => ({
-  Camera: held(await inPassing(GetCameraPhotoDetailsByJobAndWheelPosition(jobId, position))),
-  Gallery: held(await inPassing(GetGalleryPhotoDetailsByJobAndPosition(jobId, position))),
+  Camera: held(await inPassing(readPlain.Camera(jobId, position))),
+  Gallery: held(await inPassing(readPlain.Gallery(jobId, position))),
 })
 
-/** Once: a photo that is written again is uploaded again. */
+/**
+ * Once: a photo that is written again is uploaded again. It takes the place of what the wheel has now: the id that it was held with can have
+ * gone to another photo while the page was closed.
+ */
 export const savePlainPhotos = (wheel: Wheel, photos: PlainPhotos, on: Queries = database) =>
   transaction(async tx => {
     for (const imageSource of ['Gallery', 'Camera'] as const) {
       const photo = photos[imageSource]
       if (!photo || photo.isStored) continue
-      const { id: photoId, image } = photo
+      const { image } = photo
+      const photoId = (await readPlain[imageSource](wheel.jobId, wheel.position, tx))?.id
       const id = await AddOrUpdateJobPhoto(wheel.jobId, { photoId, image, imageSource, comment: commentOf(wheel), wheelPos: wheel.position }, tx)
       whenCommitted(() => Object.assign(photo, { id, isStored: true }))
     }
