@@ -48,7 +48,7 @@ test('another brand keeps the size that it has too, and nothing of what follows'
 })
 
 test.each<[string, IdentityField[], [IdentityField, number | string][], unknown]>([
-  ['the pattern', ['pattern'], [['brand', 1], ['size', 1]], [['156', 'NONE', '154', 'UNKNOWN'], []]],
+  ['the pattern', ['pattern'], [['brand', 1], ['size', 1]], [['NONE', '154', '156', 'UNKNOWN'], []]],
   ['the size', ['size'], [['brand', 1], ['pattern', 6]], [['NONE', '154', 'UNKNOWN'], []]],
   ['the brand', ['brand'], [['size', 2], ['pattern', 7]], [['150', 'UNKNOWN'], []]],
   ['the load index', ['loadindex'], [['brand', 1], ['size', 1], ['pattern', 6]], [[], ['M', 'UNKNOWN']]],

@@ -50,7 +50,8 @@ function askedBy(values: TyreIdentity, { isShown, hasPattern }: TyreRules) {
   }
 }
 
-const listOf = (stored: readonly string[]) => [...stored.filter(text => text !== UNKNOWN.text).map(text => indexChoice(text)!), UNKNOWN]
+const byNumber = new Intl.Collator('en', { numeric: true }).compare
+const listOf = (stored: readonly string[]) => [...stored.filter(text => text !== UNKNOWN.text).toSorted(byNumber).map(text => indexChoice(text)!), UNKNOWN]
 
 async function offersFor(values: TyreIdentity, rules: TyreRules): Promise<ChosenTyre['offered']> {
   const asked = askedBy(values, rules)
