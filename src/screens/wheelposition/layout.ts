@@ -5,7 +5,7 @@ import type { PhotoKind } from './photoKinds'
 /** How much of a row it takes: sixths of a phone's, twelfths of a tablet's. */
 export type Cell<Name extends string> = readonly [key: Name, phone?: number, tablet?: number]
 
-type Heading = 'work' | 'tyre' | 'tread' | 'wheelnuts' | 'condition' | 'photos' | 'removedtyre' | 'photosbefore' | 'torquephotos' | 'photosafter' | 'repair'
+type Heading = 'work' | 'tyre' | 'tread' | 'wheelnuts' | 'casing' | 'condition' | 'photos' | 'removedtyre' | 'photosbefore' | 'torquephotos' | 'photosafter' | 'repair'
 
 /** A part of the form; it stands as long as anything in it does. */
 export interface Section {
@@ -21,12 +21,13 @@ const reasons = [['tyreremovalreason', 6, 6], ['othertyreremovalreason', 6, 6]] 
 const barcode = ['barcode', 6, 6] as const
 
 const before: Section = { heading: 'photosbefore', photos: ['TreadBefore', 'SidewallBefore', 'WheelnutBefore'] }
-const casing: Section = {
-  heading: 'removedtyre',
-  fields: [['casingbarcode', 6, 6], ['nocasingbarcode', 6, 6], ['thirdpartycasingbarcode', 6, 6], ['casingdestination', 6, 6], ['notyreremoved', 6, 4]],
-}
+const removedTyre: Section = { heading: 'removedtyre', fields: [['notyreremoved', 6, 4]] }
 
 const rest: readonly Section[] = [
+  {
+    heading: 'casing',
+    fields: [['casingbarcode', 6, 6], ['nocasingbarcode', 6, 6], ['thirdpartycasingbarcode', 6, 6], ['casingdestination', 6, 6]],
+  },
   { heading: 'wheelnuts', fields: [['wheelremoved', 6, 6], ['wheelnuttorque', 6, 6], ['torquetag', 3, 6], ['torquewrenchnumber', 3, 6]] },
   { heading: 'torquephotos', photos: ['TorqueWheelBefore', 'Torque', 'TorqueTag', 'TorqueWheelAfter'] },
   {
@@ -57,7 +58,7 @@ const ofRoad: readonly Section[] = [
     photos: ['TreadDepth'],
   },
   ...rest,
-  casing,
+  removedTyre,
   ...after,
 ]
 
@@ -73,7 +74,7 @@ const offRoad: readonly Section[] = [
     ],
     photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'],
   },
-  casing,
+  removedTyre,
   { heading: 'tyre', fields: [...identity, ['plyrating', 3, 3]] },
   { heading: 'services' },
   {
