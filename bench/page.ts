@@ -13,6 +13,7 @@ import { openPage, page, type ScreenName } from '@/device/page'
 import { device, session } from '@/device/stores'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
 import { UpdateCache_OtcTyreLinks } from '@/reference/products'
+import { searchBrands, searchSizes } from '@/reference/tyreSearch'
 import { GetOtcTyreLinks } from '@/server/pulls'
 import { AuthenticateLogin } from '@/server/account'
 import { UpdateCache_VehicleAxleData } from '@/vehicles/axles'
@@ -124,6 +125,10 @@ async function bench(user: string, password: string) {
   await fillJobs(500, '10000')
   session.set('currentjobid', '250')
   const jobScreen = await openingOf('job-main')
+  session.set('currentwheelpos', 'A1')
+  const wheelScreen = await openingOf('wheelposition')
+  const brand = await time(() => searchBrands('or'))
+  const size = await time(() => searchSizes('22', 1))
   return {
     'opening the database': ms(opening),
     'creating its tables': ms(creating),
@@ -134,6 +139,8 @@ async function bench(user: string, password: string) {
     'a vehicle by its registration, of 100,000': ms(lookup),
     'vehicles by a part of it': ms(search),
     'opening a job, beside the fade': ms(jobScreen),
+    'opening one of its wheels': ms(wheelScreen),
+    'a brand, and a size of it, by two letters': `${ms(brand)}, ${ms(size)}`,
   }
 }
 

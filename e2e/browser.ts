@@ -106,3 +106,14 @@ export async function picture(page: Page, name: string, also: { upright?: true }
   }
   await page.setViewportSize(before)
 }
+
+/** A line from the left to the right, at three quarters of the height. */
+export async function sign(page: Page, pad: string) {
+  const canvas = page.locator(`#canvas_${pad}`)
+  await canvas.scrollIntoViewIfNeeded()
+  const { x, y, width, height } = (await canvas.boundingBox())!
+  await page.mouse.move(x + width * 0.1, y + height * 0.75)
+  await page.mouse.down()
+  await page.mouse.move(x + width * 0.9, y + height * 0.75, { steps: 60 })
+  await page.mouse.up()
+}

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { device, openApp, openJob, picture, sign, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -9,17 +9,6 @@ const stored = async (page: Page, columns: string) => (await sql(page, `select $
 async function openSignOff(page: Page) {
   await page.click('#button_signatures')
   await page.waitForSelector('#all.shown #table_summary')
-}
-
-/** A line from the left to the right, at three quarters of the height. */
-async function sign(page: Page, pad: string) {
-  const canvas = page.locator(`#canvas_${pad}`)
-  await canvas.scrollIntoViewIfNeeded()
-  const { x, y, width, height } = (await canvas.boundingBox())!
-  await page.mouse.move(x + width * 0.1, y + height * 0.75)
-  await page.mouse.down()
-  await page.mouse.move(x + width * 0.9, y + height * 0.75, { steps: 60 })
-  await page.mouse.up()
 }
 
 /** Where the ink of an image begins and ends, in its own pixels. */
