@@ -115,6 +115,8 @@ export async function openWheel(wheel: Wheel, notice: () => void) {
     plainPhotos: await loadPlainPhotos(wheel),
     typedPhotos: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, jobType: visit.jobType ?? 0 }),
   })
+  // A quick inspection keeps what it had when its type was chosen.
+  applyVehicleType(form)
 
   const recorded = await CheckForExistingDetails(wheel.jobId, wheel.position)
   if (recorded) await load(form, recorded)
