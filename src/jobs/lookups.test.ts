@@ -6,7 +6,6 @@ test('jobs by status and type; what is rejected and not yet told comes twice', a
   await rows(`insert into jobs (id, status, jobtypeid) values
     ('1', 9, 1), ('4', 9, 4), ('5', 9, 5), ('6', 9, 6), ('untyped', 9, null), ('new', null, 1), ('no', 6, 1), ('off', 15, 2), ('done', 11, 3)`)
   await rows(`insert into queue_statusupdates (jobid, statusid) values ('no', 6), ('1', 9)`)
-  expect(await lookups.GetListOfJobIds_ForStatusId(9)).toEqual(['1', '6'])
   expect(await lookups.GetListOfJobIds_ForListOfStatusIds([9, 11])).toEqual(['1', '4', '5', '6', 'untyped', 'done'])
   expect(await lookups.GetNonAuditJobIds_ByStatusAndType([9, 11])).toEqual(['1', 'done'])
   expect(await lookups.GetListOfCancelledAndRejectedJobs()).toEqual(['no', 'no', 'off'])

@@ -69,11 +69,6 @@ export async function GetListOfCancelledAndRejectedJobs(on: Queries = database):
   return [...(await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected, on)), ...closed]
 }
 
-/** Without fleet audits and their inspections. */
-export const GetListOfJobIds_ForStatusId = (statusId: number, on: Queries = database) =>
-  idsOf(all(jobs(on).select('id').where('status', '=', statusId).where('jobtypeid', 'not in', [JobType.FleetAudit, JobType.FleetInspection]),
-    failure('GetListOfJobIds_ForStatusId', `Failed to get a list of job Ids with status ${statusId}`, 203)))
-
 export const GetListOfJobIds_ForListOfStatusIds = (statusIds: readonly number[], on: Queries = database) =>
   idsOf(all(jobs(on).select('id').where('status', 'in', statusIds),
     failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203)))
