@@ -120,7 +120,7 @@ export async function openWheel(wheel: Wheel, notice: () => void) {
 
   const recorded = await CheckForExistingDetails(wheel.jobId, wheel.position)
   if (recorded) await load(form, recorded)
-  await RecommendWheelPositionDetails(form, wheel, recorded?.id ?? null)
+  if (!recorded?.isUnlisted) await RecommendWheelPositionDetails(form, wheel, recorded?.id ?? null)
   applyVehicleType(form)
   if (visit.jobType === JobType.FleetInspection && !visit.isIndividualAudit) await inspectOnly(form, 'audit')
   else if (visit.jobType === JobType.ScheduledWork && visit.isIndividualAudit) await inspectOnly(form, 'individual')

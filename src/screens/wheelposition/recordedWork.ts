@@ -91,6 +91,8 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
     /** Null where no product says so. */
     isObsolete,
     fields: { ...identity, ...workFieldsOf(item) },
+    /** It has a tyre that the device's catalogue lacks. */
+    isUnlisted: (Number(item.tyrebrandid) > 0 && !identity.brand) || (Number(item.tyresizeid) > 0 && !identity.size),
     retorqueTimes: retorqueTimes(item),
     removed: removed ? await removedTyre(removed, on) : null,
     goods: typesOf(goods),

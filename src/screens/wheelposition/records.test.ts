@@ -8,7 +8,7 @@ import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 import { ReadJobDetailsFromQueue } from '@/upload/payloadReading'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { setCurrentVehicle } from '@/vehicles/current'
-import { set, setSupplied } from './changes'
+import { set, setSupplied, type } from './changes'
 import { openWheel } from './open'
 import { takeTypedPhoto } from './photos'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
@@ -164,4 +164,15 @@ test('a third party has no barcode for the casings of agriculture', async () => 
   company({ EnableVehicleTypes: true })
   expect(await (await visitAgain()).save()).toBeNull()
   expect(await barcodes()).toEqual([[null]])
+})
+
+test('a tyre that the catalogue lacks stays with its work until another is chosen', async () => {
+  const tyre = async () => (await rows(`select tyrebrandid, tyresizeid, tyrepatternid from workitems where wheelposition = 'A1'`))[0]
+  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, tyrebrandid, tyresizeid, tyrepatternid) values ('7', 'A1', 27, 88, 1, 99), ('7', 'A2', 1, 1, 1, 6)`)
+  const { form, save } = await visit()
+  expect(form.work.values.brand).toBeNull()
+  type(form, 'work', 'treaddepthmiddle', '7')
+  expect([await save(), await tyre()]).toEqual([null, [88, 1, 99]])
+  await set(form, 'work', 'brand', { value: 1, text: 'Nordal' })
+  expect([await save(), await tyre()]).toEqual([null, [1, 1, null]])
 })

@@ -1,4 +1,4 @@
-import type { Insertable } from 'kysely'
+import type { Insertable, Selectable } from 'kysely'
 import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
@@ -48,6 +48,19 @@ function itemOf(form: WheelForm, part: Part): Item {
   return form.visit.family === 'default' ? item : { ...item, ThirdPartyCasingBarcode: null }
 }
 
+const tyreColumns = ['tyrebrandid', 'tyresizeid', 'tyrepatternid'] as const
+type StoredTyre = Pick<Selectable<Schema['workitems']>, (typeof tyreColumns)[number]>
+
+/** What the device's catalogue lacks is not shown. It stays as it was until something above it is chosen anew. */
+function keepTyre(item: Item, stored: StoredTyre): Item {
+  const kept = { ...item }
+  for (const column of tyreColumns) {
+    kept[column] ??= stored[column]
+    if (kept[column] !== stored[column]) break
+  }
+  return kept
+}
+
 /** Of several, the column for one says that there are others. */
 const reasonsOf = (reasons: readonly number[]): Item => (reasons.length > 1
   ? { tyreremovalreason: 14, additionaltyreremovalreasons: reasons.join('^') }
@@ -57,7 +70,7 @@ async function insert(item: Item, location: string, description: string, tx: Que
   return (await one(tx.insertInto('workitems').values(item).returning('id'), failure(location, description, 201, file)))!.id!
 }
 
-async function savePrimary(form: WheelForm, wheel: Wheel, existingId: number | null, otcRef: number | null, tx: Queries): Promise<number> {
+async function savePrimary(form: WheelForm, wheel: Wheel, existing: (StoredTyre & { id: number | null }) | null, otcRef: number | null, tx: Queries): Promise<number> {
   const { values, isObsolete } = form.work
   const item: Item = {
     ...itemOf(form, 'work'), completeddate: done, otc_ref: String(otcRef), isObsolete: String(isObsolete),
@@ -66,7 +79,7 @@ async function savePrimary(form: WheelForm, wheel: Wheel, existingId: number | n
     ...values.worktype === WorkItemType.TyreRemoval ? reasonsOf(values.tyreremovalreason) : {},
     ...values.followupworkrequired ? {} : { followUpWorkOption: null },
   }
-  if (existingId === null) {
+  if (!existing) {
     const { jobId: jobid, position } = wheel
     const id = await insert({ ...item, jobid, wheelposition: position, OriginalWheelPosition: position, isparent: 'true', tabletinitiated: 'true' },
       'CreateNewDetails', 'Failed to save new work item', tx)
@@ -74,15 +87,15 @@ async function savePrimary(form: WheelForm, wheel: Wheel, existingId: number | n
     return id
   }
   if (!form.work.states.swapfromposition.isShown) delete item.swapfromposition
-  await run(tx.updateTable('workitems').set(item).where('id', '=', existingId),
+  await run(tx.updateTable('workitems').set(keepTyre(item, existing)).where('id', '=', existing.id),
     failure('UpdateExistingDetails', 'Failed to update existing work item details', 202, file))
-  await logInfo({ file, location: 'UpdateExistingDetails', description: `Updated details for work item ${existingId}` }, tx)
-  return existingId
+  await logInfo({ file, location: 'UpdateExistingDetails', description: `Updated details for work item ${existing.id}` }, tx)
+  return existing.id!
 }
 
 async function UpdateRemovedTyreDetails(form: WheelForm, wheel: Wheel, parentId: number, otcRef: number | null, tx: Queries) {
   if (form.work.values.worktype === WorkItemType.TyreRemoval) return
-  const stored = await one(tx.selectFrom('workitems').select('id').where('parentworkitemid', '=', parentId).where('workitemtypeid', '=', WorkItemType.TyreRemoval)
+  const stored = await one(tx.selectFrom('workitems').select(['id', ...tyreColumns]).where('parentworkitemid', '=', parentId).where('workitemtypeid', '=', WorkItemType.TyreRemoval)
     .orderBy('id').limit(1), failure('UpdateRemovedTyreDetails', 'Failed to check for existing removed tyre details', 203, file))
   if (!hasRemovedTyre(form)) {
     if (stored) await DeleteRemovedTyreDetails(parentId, tx)
@@ -93,7 +106,7 @@ async function UpdateRemovedTyreDetails(form: WheelForm, wheel: Wheel, parentId:
     otc_ref: otcRef === null ? null : String(otcRef),
   }
   if (stored) {
-    await run(tx.updateTable('workitems').set(item).where('id', '=', stored.id),
+    await run(tx.updateTable('workitems').set(keepTyre(item, stored)).where('id', '=', stored.id),
       failure('UpdateExistingRemovedTyreDetails', 'Failed to update existing removed tyre details', 202, file))
   } else {
     await insert({
@@ -140,9 +153,9 @@ async function UpdateWheelPositionForAllWorkItems({ work, visit }: WheelForm, { 
 /** The job can have got the server's id meanwhile, and work can have gone. */
 async function present(wheel: Wheel, { id }: StoredWork, tx: Queries) {
   const jobId = session.get('currentjobid')!
-  const row = id === null ? null : await one(tx.selectFrom('workitems').select('id').where('id', '=', id).where('jobid', '=', jobId),
+  const row = id === null ? null : await one(tx.selectFrom('workitems').select(['id', ...tyreColumns]).where('id', '=', id).where('jobid', '=', jobId),
     failure('UpdateExistingDetails', 'Failed to look for the existing work item', 203, file))
-  return { now: { ...wheel, jobId }, existingId: row?.id ?? null }
+  return { now: { ...wheel, jobId }, existing: row }
 }
 
 export type Refusal = 'mandatory' | 'tread' | 'repairphotos'
@@ -159,13 +172,13 @@ export async function SaveWheelPositionDetails(
   const otcRef = await productOf(form.work.values, form.work.isObsolete)
   const removedOtcRef = await productOf(form.removed.values, form.removed.isObsolete)
   await atOnce(async tx => {
-    const { now, existingId } = await present(wheel, stored, tx)
-    const id = await savePrimary(form, now, existingId, otcRef, tx)
+    const { now, existing } = await present(wheel, stored, tx)
+    const id = await savePrimary(form, now, existing, otcRef, tx)
     await UpdateRemovedTyreDetails(form, now, id, removedOtcRef, tx)
-    await updateSupplied('goods', form.goods, existingId === null ? [] : stored.goods, now, id, tx)
+    await updateSupplied('goods', form.goods, existing ? stored.goods : [], now, id, tx)
     const services = form.work.values['30MinRetorque'] ? [...form.services, service.retorque] : form.services
-    await updateSupplied('services', services, existingId === null ? [] : stored.services, now, id, tx)
-    if (existingId !== null) await ClearTyreRemovalReasons(id, stored.previousType, form.work.values.worktype!, tx)
+    await updateSupplied('services', services, existing ? stored.services : [], now, id, tx)
+    if (existing) await ClearTyreRemovalReasons(id, stored.previousType, form.work.values.worktype!, tx)
     await UpdateWheelPositionForAllWorkItems(form, now, tx)
     // Should the screen not be left after all, the next save writes over this one.
     whenCommitted(() => Object.assign(stored, { id, goods: form.goods, services, previousType: form.work.values.worktype }))
