@@ -74,4 +74,7 @@ test('only the latest answer counts; after a failure the list stays, and the sam
   prompts[0]!.answer(undefined as never)
   await type('fail')
   await lists('Found fail')
+  search.mockResolvedValueOnce([])
+  await type('none')
+  await lists('No matching records found')
 })

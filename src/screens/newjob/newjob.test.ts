@@ -5,7 +5,7 @@ import { device, session } from '@/device/stores'
 import type { Choice } from '@/database/query'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
 import { UpdateVehicleId_All } from '@/jobs/ids'
-import { findAnywhere } from '@/vehicles/contracts'
+import { findAnywhere, isOwnCompany } from '@/vehicles/contracts'
 import { findFleetsForNewVehicle } from '@/vehicles/lists'
 import { chooseEntered, chooseFound, ProcessStart, type ChosenVehicle } from './start'
 
@@ -66,6 +66,7 @@ test('an entered vehicle is the one that the fleet has already, or is made with 
   for (const table of ['pending_newvehicles', 'cache_vehicledata']) {
     expect(await rows(`select vrm, fleetid, fleetnumber, make, istrailer from ${table} where id = 'T1'`)).toEqual([['F7', 100, 'F7', ' D%27Arc', 'true']])
   }
+  expect((await findAnywhere('F7', false)).vehicles.map(({ companyid }) => isOwnCompany(companyid))).toEqual([true])
 })
 
 test.each([

@@ -36,7 +36,8 @@ export async function chooseEntered(entry: VehicleEntry, fleet: Choice): Promise
 async function storeEntered(entry: VehicleEntry, fleetId: number | null, tx: Queries) {
   const vehicle = { ...entry, vrm: entry.vrm || entry.fleetNumber, fleetId }
   const id = await AddNewVehicleToUploadQueue(vehicle, tx)
-  await AddNewVehicleToDatabase({ ...vehicle, vehicleId: id }, tx)
+  // Only fleets of the own company are offered.
+  await AddNewVehicleToDatabase({ ...vehicle, vehicleId: id, companyId: session.get('usercompanyid') }, tx)
   return { id, vrm: vehicle.vrm, fleetnumber: entry.fleetNumber, fleetid: fleetId, osvaxleconfig: null }
 }
 
