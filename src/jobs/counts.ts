@@ -47,6 +47,9 @@ export const GetCountOfHeldItemsInUploadQueue = (on: Queries = database) =>
     return held
   }, on)
 
+/** Whether the server has all that it is to have of the work. */
+export const isAllSynced = async (on: Queries = database) => (await GetCountOfItemsInUploadQueue(on)) + (await GetCountOfUnsyncedJobs(on)) === 0
+
 /** A job made on the device counts twice: it has a queue item too. */
 export const GetCountOfAllItemsAwaitingUpload = async (on: Queries = database) =>
   (await GetNumberOfItems_ForTableName('pending_newjobs', on)) +

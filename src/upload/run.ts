@@ -2,7 +2,7 @@ import { alert } from '@/device/prompts'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database/settings'
-import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue, GetCountOfUnsyncedJobs } from '@/jobs/counts'
+import { GetCountOfAllItemsAwaitingUpload, isAllSynced } from '@/jobs/counts'
 import { SignalKorvel } from '@/server/account'
 import { CheckConnectionToServer } from '@/server/connection'
 import { inPassing } from '@/server/failures'
@@ -39,8 +39,7 @@ async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
   }
   await ProcessUploadQueue(goesOn)
   // What the fitter queues meanwhile comes before the count, or marks the device as not synced after it.
-  const isSynced = await transaction(async tx =>
-    recordSynced((await GetCountOfItemsInUploadQueue(tx)) + (await GetCountOfUnsyncedJobs(tx)) === 0, tx))
+  const isSynced = await transaction(async tx => recordSynced(await isAllSynced(tx), tx))
   if (isSynced) await inPassing(AlertKorvel_QueueUploadEnd())
   return isSynced
 }

@@ -163,6 +163,15 @@ test('a later sign-in replaces the short lists, passes over what fails and leave
   expect(said).toEqual([])
 })
 
+test('what waits for upload is not called synced by the next sign-in', async () => {
+  const synced = async () => (await rows(`select value from tabletdetails where id = 'syncstatus_synced'`)).flat()
+  await signIn()
+  expect(await synced()).toEqual(['true'])
+  await rows(`insert into uploadqueue (type, holdinqueue) values ('fitterStatus', 'false')`)
+  await signIn()
+  expect(await synced()).toEqual(['false'])
+})
+
 test('a list that comes without a value leaves the stored one, the log is told, and the sign-in goes on', async () => {
   device.set('currentVehicleReg', 'VN12ABC')
   screen = person()

@@ -1,7 +1,7 @@
 import { logInfo } from '@/database/log'
 import { progress } from '@/database/progress'
 import { UpdateTabletDetailValue_ForDetailsName, UpdateTabletSyncedStatus } from '@/database/settings'
-import { GetCountOfUnsyncedJobs } from '@/jobs/counts'
+import { isAllSynced } from '@/jobs/counts'
 import type { CompanySettings } from '@/server/companySettings'
 import { isSilence, mostSilences, NoList } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
@@ -43,7 +43,7 @@ async function CacheData(order: readonly StepName[], download: Download) {
   throw ended()
 }
 
-const recordSyncedStatus = async () => UpdateTabletSyncedStatus((await GetCountOfUnsyncedJobs()) === 0)
+const recordSyncedStatus = async () => UpdateTabletSyncedStatus(await isAllSynced())
 
 export async function firstDownload(settings: CompanySettings, screen: SignInScreen) {
   progress.value = screen.texts.progress_checkingfornewdata

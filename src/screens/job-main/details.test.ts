@@ -14,7 +14,9 @@ test.each([
   ['45000', '45000'], ['0', ''], ['', ''], ['-5', ''], ['9999999', '9999999'], ['10000000', '9999999'],
 ])('a mileage of %j is kept as %j', (typed, kept) => expect(checkMileage(typed)).toBe(kept))
 
-test.each([['12ab', '12'], ['ab', ''], ['99999999999', '2147483648']])('%j typed shows %j', (typed, shown) => expect(typedMileage(typed)).toBe(shown))
+test.each([
+  ['12ab', '12'], ['ab', ''], ['99999999999', '2147483648'], ['412,873', '412873'], ['1.412 873', '1412873'], ['412,', '412'], ['412.5', '412'],
+])('%j typed shows %j', (typed, shown) => expect(typedMileage(typed)).toBe(shown))
 
 let app: App
 

@@ -38,9 +38,9 @@ const currentJobId = () => session.get('currentjobid')!
 const store = (fields: Parameters<typeof changeJob>[1], location: string, on: Queries = database) =>
   changeJob(currentJobId(), fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), on)
 
-/** Of what is being typed, the whole number that it begins with. */
+/** Of what is being typed, the whole number that it begins with. What stands before three digits parts thousands, as on the vehicle's own display. */
 export function typedMileage(typed: string | number | null): string {
-  const mileage = wholeNumber(typed)
+  const mileage = wholeNumber(String(typed ?? '').replace(/[., ](?=\d{3}(?!\d))/g, ''))
   return mileage === null ? '' : String(Math.min(mileage, 2_147_483_648))
 }
 
