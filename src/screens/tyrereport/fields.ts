@@ -51,10 +51,11 @@ export function stateOf(field: Field, { vehicleType, isAudit }: FieldRules) {
   const { setting, isMarked, isNeeded, isColumn, isAsked }: Built = built[field]
   const state = vehicleType?.[setting]
   const isRuled = !isAudit && (state === needed || state === 1 || state === hidden)
-  const isFixed = field === 'brand'
+  const isShown = field === 'brand' || state !== hidden || (isAudit && !isColumn)
+  const keepsMark = field === 'brand' || field === 'isRegrooved'
   return {
-    isShown: isFixed || state !== hidden || (isAudit && !isColumn),
-    isMarked: isRuled && !isFixed ? state === needed : isMarked === true,
-    isNeeded: isRuled || isAsked ? state === needed : isNeeded === true,
+    isShown,
+    isMarked: isRuled && !keepsMark ? state === needed : isMarked === true,
+    isNeeded: isShown && (isRuled || isAsked ? state === needed : isNeeded === true),
   }
 }

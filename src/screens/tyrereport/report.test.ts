@@ -8,7 +8,7 @@ import { setCurrentVehicle } from '@/vehicles/current'
 import { setCurrentVehicleType } from '@/vehicles/type'
 import { stateOf, type Field } from './fields'
 import { openReport, refusalOf, SaveDetails, type TyreReportRow } from './report'
-import { chosenTyre, openTyre, tyreRules } from './tyre'
+import { chosenTyre, openTyre, tyreRules, unknownFirst } from './tyre'
 
 const jobId = '845001'
 const truck = { vehicleTypeId: 1, vehicleTypeName: 'Truck' }
@@ -77,7 +77,7 @@ test.each<[string, unknown, Partial<TyreReportRow>]>([
   ['a remould', 'null', { isNew: 'false', isRemould: 'true' }],
 ])('with %s the product at the wheel is %s', async (_, product, changed) => {
   await save(changed)
-  expect(await item('otc_ref')).toEqual([product])
+  expect(await item('otc_ref, isObsolete')).toEqual([product, product === 55 ? 'false' : 'null'])
 })
 
 test('what a type of vehicle does not show is left alone, in an audit too', async () => {
@@ -108,8 +108,8 @@ test('what is missing is asked for in one order, and nothing that is not shown',
   const photo = (position: string) => report.photos.push({ id: null, position, image: 'data:', imageSource: 'Camera' })
   photo('A1')
   const steps: [Partial<TyreReportRow>, string | undefined][] = [
-    [{}, 'fields'], [{ treadDepthInner: '0' }, 'fields'], [{ tyreCondition: 2 }, 'serviceable'], [{ TyreServiceable: false }, 'photos'], [{}, 'identity'],
-    [{ brandId: 21 }, 'identity'], [{ isRemould: 'true' }, undefined],
+    [{}, 'fields'], [{ treadDepthInner: '0' }, 'fields'], [{ tyreCondition: 2 }, 'serviceable'], [{ TyreServiceable: false }, 'photos'],
+    [{ brandId: 0, isRemould: 'true' }, 'identity'], [{ brandId: 21 }, undefined],
   ]
   for (const [place, [entered, check]] of steps.entries()) {
     Object.assign(second!, entered)
@@ -130,12 +130,12 @@ test.each<[Field, number | null, boolean, string]>([
   ['treadDepthInner', null, false, 'shown marked'], ['treadDepthInner', 0, false, 'shown marked needed'], ['treadDepthInner', 1, false, 'shown'],
   ['treadDepthInner', 2, false, ''], ['treadDepthInner', 0, true, 'shown marked'], ['treadDepthInner', 2, true, 'marked'],
   ['tyreCondition', null, false, 'shown marked needed'], ['tyreCondition', 1, false, 'shown'], ['tyreCondition', 1, true, 'shown marked needed'],
-  ['TyreServiceable', 0, true, 'shown marked needed'],
+  ['tyreCondition', 2, true, 'marked'], ['TyreServiceable', 0, true, 'shown marked needed'], ['isRegrooved', 0, false, 'shown needed'],
   ['brand', 2, false, 'shown marked'], ['brand', 0, false, 'shown marked needed'],
   ['size', 2, false, ''], ['size', 2, true, 'shown marked'], ['size', 3, false, 'shown marked'],
   ['plyrating', null, false, 'shown'], ['plyrating', 0, false, 'shown marked needed'], ['plyrating', 0, true, 'shown needed'],
 ])('%s in state %s (in an audit: %s) is %s', async (field, state, isAudit, held) => {
-  await rule(Object.fromEntries(['TreadDepthInner', 'TyreCondition', 'TyreServiceable', 'Brand', 'Size', 'plyRating'].map(setting => [setting, state ?? 'null'])) as never)
+  await rule(Object.fromEntries(['TreadDepthInner', 'TyreCondition', 'TyreServiceable', 'Regrooved', 'Brand', 'Size', 'plyRating'].map(setting => [setting, state ?? 'null'])) as never)
   const { rules } = await openReport()
   const { isShown, isMarked, isNeeded } = stateOf(field, { ...rules, isAudit })
   expect([isShown && 'shown', isMarked && 'marked', isNeeded && 'needed'].filter(Boolean).join(' ')).toBe(held)
@@ -147,7 +147,7 @@ test('a tyre is shown as it is stored, and stays so up to the first other choice
   const { rows: [row, empty], rules } = await openReport()
   const tyre = await openTyre(row!, tyreRules(rules))
   expect(tyre.values).toMatchObject({ brand: { text: 'Nordal' }, size: { text: '315/80R22.5' }, pattern: { text: 'Trek' }, loadindex: { text: 'NONE' }, neworremould: 2 })
-  expect([tyre.isDecided, tyre.offered.loadindex.map(({ text }) => text)]).toEqual([true, ['NONE', 'UNKNOWN']])
+  expect([tyre.isDecided, unknownFirst(tyre.offered.loadindex).map(({ text }) => text)]).toEqual([true, ['UNKNOWN', 'NONE']])
   expect(await chosenTyre(row!, tyre.values)).toEqual({ isNew: 'false', isRemould: 'true' })
 
   const other = { ...tyre.values, size: { value: 9, text: '11R22.5' }, pattern: null }

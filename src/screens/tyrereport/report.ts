@@ -92,8 +92,8 @@ export async function openReport(): Promise<TyreReport> {
 
 type Part = Pick<TyreReport, 'rules' | 'conditions' | 'photos' | 'settings'>
 
-/** The server sends -1 for none; there is a pattern of that number. */
-const hasNone = (id: number | null) => id === null || id === -1
+/** The server has 0 or -1 for none; there are patterns of these numbers. */
+const hasNone = (id: number | null) => id === null || id <= 0
 
 /** Whether a wheel lacks the value. */
 const empty: Record<Field, (row: TyreReportRow, report: Part) => boolean> = {
@@ -156,7 +156,7 @@ const inspections: (number | null)[] = [WorkItemType.FullInspection, WorkItemTyp
 /** An inspection is done now. Another tyre is no longer the product that was fitted. */
 const besides = (before: WorkItem, after: Partial<WorkItem>): Partial<WorkItem> => ({
   ...inspections.includes(before.workitemtypeid) && { completeddate: 1 },
-  ...identity.some(column => before[column] !== after[column]) && { otc_ref: 'null' },
+  ...identity.some(column => before[column] !== after[column]) && { otc_ref: 'null', isObsolete: 'null' },
 })
 
 export const SaveDetails = ({ rows, photos, rules }: TyreReport, on?: Queries) =>

@@ -28,7 +28,7 @@ export async function openTyre(row: TyreReportRow, rules: TyreRules) {
 }
 
 /** The fitter who can't tell finds it first here. */
-export const unknownFirst = (offered: readonly Choice[]) => (offered.length ? [UNKNOWN, ...offered.filter(choice => choice !== UNKNOWN)] : [])
+export const unknownFirst = (offered: readonly Choice[]) => (offered.length ? [UNKNOWN, ...offered.filter(({ value }) => value !== UNKNOWN.value)] : [])
 
 const idOf = (chosen: Choice | null) => (chosen ? Number(chosen.value) : null)
 const textOf = (chosen: Choice | null) => chosen?.text ?? null
