@@ -22,7 +22,7 @@ test.each([
     app_version: '3.5.13.0',
     QAVersion: 'false',
   })
-  expect(await sql(page, 'select count(*) tables from sqlite_master where type = ?', ['table'])).toEqual([{ tables: 66 }])
+  expect(await sql(page, 'select count(*) tables from sqlite_master where type = ?', ['table'])).toEqual([{ tables: 67 }])
   if (size === phone) await picture(page, 'signin')
 })
 
