@@ -25,7 +25,7 @@ export interface TyreRules {
   keepsSize?: boolean
 }
 
-const fields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const
+export const identityFields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const
 
 export const noTyre = (): ChosenTyre => ({
   values: { brand: null, size: null, pattern: null, loadindex: null, speedrating: null, neworremould: null },
@@ -34,7 +34,7 @@ export const noTyre = (): ChosenTyre => ({
   isObsolete: null,
 })
 
-const before = (field: IdentityField, { isShown }: TyreRules) => fields.slice(0, fields.indexOf(field)).filter(isShown).at(-1)
+const before = (field: IdentityField, { isShown }: TyreRules) => identityFields.slice(0, identityFields.indexOf(field)).filter(isShown).at(-1)
 
 /** A field opens with the choice in the one before it. What was chosen can be corrected. */
 export function isLocked({ values, isDecided }: Pick<ChosenTyre, 'values' | 'isDecided'>, field: IdentityField, rules: TyreRules): boolean {
@@ -77,12 +77,12 @@ export async function judgeTyre(tyre: ChosenTyre, rules: TyreRules) {
   if (tyre.values.neworremould) tyre.isObsolete = await isObsolete(tyre.values, rules)
 }
 
-const sameValue = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) =>
+export const isSameChoice = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) =>
   (typeof one === 'object' ? one?.value ?? null : one) === (typeof other === 'object' ? other?.value ?? null : other)
 
 /** The fitter's choice, or the screen's: clears, opens and fills what follows, or changes nothing if the catalogue can't be read. */
 export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, field: Field, value: TyreIdentity[Field], rules: TyreRules) {
-  if (sameValue(tyre.values[field], value)) return
+  if (isSameChoice(tyre.values[field], value)) return
   const { brand, size, pattern, loadindex, speedrating, neworremould } = tyre.values
   const values: TyreIdentity = { brand, size, pattern, loadindex, speedrating, neworremould, [field]: value }
   let { isDecided } = tyre
@@ -90,7 +90,7 @@ export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, 
   if (field !== 'neworremould') {
     const keepsSize = field === 'brand' && rules.keepsSize && values.brand && values.size
       && (await CheckSizeExistsForBrand(values.brand.value, values.size.value))
-    for (const next of fields.slice(fields.indexOf(field) + 1, -1)) {
+    for (const next of identityFields.slice(identityFields.indexOf(field) + 1, -1)) {
       if (next !== 'size' || !keepsSize) Object.assign(values, { [next]: null })
     }
     isDecided = false

@@ -15,6 +15,9 @@ export function indexChoice(stored: string | null): Choice | null {
   return stored === UNKNOWN.text ? UNKNOWN : { value: stored, text: stored }
 }
 
+/** As the two columns of a work item say it. */
+export const isRemouldOf = (isNew: string | null, isRemould: string | null) => (isNew === 'true' ? false : isRemould === 'true' ? true : null)
+
 interface StoredTyre {
   brandId: Id
   sizeId: Id

@@ -1,6 +1,6 @@
 import { device, session } from '@/device/stores'
 import { wholeNumber, type Id } from '@/database/text'
-import { GetAllVehicleTypes } from '@/reference/vehicleTypes'
+import { GetAllVehicleTypes, GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 
@@ -16,6 +16,11 @@ export function setCurrentVehicleType(type: CurrentVehicleType | null) {
   if (type) session.set('currentVehicleType', JSON.stringify(type))
   else session.remove('currentVehicleType')
 }
+
+export type FieldRulesOfType = NonNullable<Awaited<ReturnType<typeof GetFullVehicleTypeSettings>>>
+
+/** Null where none are in force. */
+export const currentFieldRules = ({ EnableVehicleTypes }: CompanySettings) => GetFullVehicleTypeSettings(currentVehicleType(), EnableVehicleTypes === true)
 
 /** The job's own, or the device's; the screens of the job's wheels go by it. */
 export async function readVehicleTypes(ofJob: Id, { EnableVehicleTypes }: CompanySettings) {

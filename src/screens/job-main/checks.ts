@@ -8,11 +8,10 @@ import { GetRegPhotoDetailsByJob } from '@/jobs/photos'
 import { wheelToRetorque } from '@/jobs/rollUps'
 import { isCompleted } from '@/jobs/wheelWork'
 import { GetFitWorkItemsForJob, GetTyreReportDetailsByPositionsAndJob, GetWorkitemsByJobId, type WorkItem } from '@/jobs/workItems'
-import { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { GetAssignedAllocatedTyreStockByJobId, GetFittedCasingsByJobId } from '@/stock/jobStock'
 import { currentVehicle } from '@/vehicles/current'
-import { currentVehicleType } from '@/vehicles/type'
+import { currentFieldRules } from '@/vehicles/type'
 import { UpdateUnassignedWorkItemsCounter } from './job'
 import type { jobMainTexts } from './texts'
 
@@ -107,7 +106,7 @@ const isInspectionWork = ({ workitemtypeid }: WorkItem) =>
 export const ValidateVehicleTypeAndWorkitems: Check = async ({ jobId, settings }) => {
   const { inspection, isLabour } = await readJob(jobId)
   if (inspection || isLabour) return null
-  const rules = await GetFullVehicleTypeSettings(currentVehicleType(), settings.EnableVehicleTypes === true)
+  const rules = await currentFieldRules(settings)
   if (!rules) return null
   const asked = mandatory.filter(([setting]) => rules[setting] === 0)
   const missingFields = (await GetWorkitemsByJobId(jobId) ?? [])

@@ -1,16 +1,14 @@
-import type { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
-
-type VehicleType = NonNullable<Awaited<ReturnType<typeof GetFullVehicleTypeSettings>>>
+import type { FieldRulesOfType } from '@/vehicles/type'
 
 export interface FieldRules {
   /** Null where none are in force. */
-  vehicleType: VehicleType | null
+  vehicleType: FieldRulesOfType | null
   /** An inspection of an audit keeps the form as it is built, but for columns that are not shown. */
   isAudit: boolean
 }
 
 interface Built {
-  setting: keyof VehicleType
+  setting: keyof FieldRulesOfType
   isMarked?: true
   isNeeded?: true
   /** A column, which no inspection shows if its vehicle type has none; the others stand in the form of the tyre. */

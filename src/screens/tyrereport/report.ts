@@ -9,11 +9,10 @@ import { loadInspectionPhotos, saveInspectionPhotos, type InspectionPhoto } from
 import { currentJobId } from '@/jobs/openJob'
 import type { WorkItem } from '@/jobs/workItems'
 import { GetTabletTyreConditions } from '@/reference/choices'
-import { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import { companySettings, type CompanySettings } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 import { currentVehicle } from '@/vehicles/current'
-import { currentVehicleType } from '@/vehicles/type'
+import { currentFieldRules } from '@/vehicles/type'
 import { isField, stateOf, type Field, type FieldRules } from './fields'
 
 /** What is found at one wheel. Readings are as typed; the tyre is as stored. */
@@ -79,7 +78,7 @@ export interface TyreReport {
 /** Without the rules of the vehicle type, the conditions or the photos it goes on. */
 export async function openReport(): Promise<TyreReport> {
   const settings = companySettings()
-  const vehicleType = await inPassing(GetFullVehicleTypeSettings(currentVehicleType(), settings.EnableVehicleTypes === true))
+  const vehicleType = await inPassing(currentFieldRules(settings))
   const conditions = await inPassing(GetTabletTyreConditions()) ?? []
   return {
     settings,

@@ -1,8 +1,8 @@
 import { reactive } from 'vue'
 import type { Choice } from '@/database/query'
 import { flagOf } from '@/database/text'
-import { chooseTyre, noTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
-import { identityOf, UNKNOWN, type TyreIdentity } from '@/reference/tyreIdentity'
+import { chooseTyre, identityFields, isSameChoice, noTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import { identityOf, isRemouldOf, UNKNOWN, type TyreIdentity } from '@/reference/tyreIdentity'
 import { stateOf, type FieldRules } from './fields'
 import type { TyreReportRow } from './report'
 
@@ -13,7 +13,7 @@ export const tyreRules = (rules: FieldRules): TyreRules => ({
 })
 
 const identityOfRow = ({ brandId, sizeId, patternId, loadIndex, speedRating, isNew, isRemould }: TyreReportRow) => identityOf({
-  brandId, sizeId, patternId, loadIndex, speedRating, isRemould: isNew === 'true' ? false : isRemould === 'true' ? true : null,
+  brandId, sizeId, patternId, loadIndex, speedRating, isRemould: isRemouldOf(isNew, isRemould),
 })
 
 const fields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating'] as const
@@ -42,13 +42,10 @@ const written: { [Field in IdentityField]: (chosen: TyreIdentity[Field]) => Part
   neworremould: chosen => ({ isNew: chosen && flagOf(chosen === 1), isRemould: chosen && flagOf(chosen === 2) }),
 }
 
-const keyOf = (chosen: TyreIdentity[IdentityField]) => (typeof chosen === 'object' ? chosen?.value : chosen) ?? null
-
 /** What changes in the row. Up to the first other choice the tyre stays as it is stored, with what the device's catalogue lacks. */
 export async function chosenTyre(row: TyreReportRow, chosen: TyreIdentity): Promise<Partial<TyreReportRow>> {
   const stored = await identityOfRow(row)
-  const all = [...fields, 'neworremould'] as const
-  const first = all.findIndex(field => keyOf(chosen[field]) !== keyOf(stored[field]))
-  const changed = first < 0 ? [] : all.slice(first)
+  const first = identityFields.findIndex(field => !isSameChoice(chosen[field], stored[field]))
+  const changed = first < 0 ? [] : identityFields.slice(first)
   return Object.assign({}, ...changed.map(field => written[field](chosen[field] as never))) as Partial<TyreReportRow>
 }

@@ -1,16 +1,14 @@
 import { reactive } from 'vue'
 import { WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
-import { isLocked as isTyreLocked, noTyre, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
-import type { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
+import { identityFields, isLocked as isTyreLocked, noTyre, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
 import type { CompanySettings } from '@/server/companySettings'
+import type { FieldRulesOfType } from '@/vehicles/type'
 import type { PhotoKind, TypedPhotos } from './photoKinds'
 import type { PlainPhotos } from './photos'
 import { emptyValues, fieldsOf, firstStates, type Field, type FieldState, type Key, type Part, type Values } from './fields'
 
 const { TyreFit, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
-
-type VehicleType = NonNullable<Awaited<ReturnType<typeof GetFullVehicleTypeSettings>>>
 
 /** What does not change while the wheel is open. */
 export interface Visit {
@@ -20,7 +18,7 @@ export interface Visit {
   isIndividualAudit: boolean
   isPhone: boolean
   /** Its field rules; null where none are in force. */
-  vehicleType: VehicleType | null
+  vehicleType: FieldRulesOfType | null
   /** Of the form: each has an order of its own. */
   family: 'default' | 'agricultural' | 'plant'
   /** As the catalogue has them, in the order of the form. */
@@ -168,8 +166,7 @@ export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
   keepsSize: true,
 })
 
-const identityFields: readonly string[] = Object.keys(noTyre().values)
-export const isIdentity = (key: string): key is IdentityField => identityFields.includes(key)
+export const isIdentity = (key: string): key is IdentityField => (identityFields as readonly string[]).includes(key)
 
 /** The characters that a field takes. Most forms keep their notes short. */
 export function mostOf<Of extends Part>({ visit }: WheelForm, part: Of, key: Key<Of>) {

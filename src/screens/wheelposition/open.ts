@@ -6,19 +6,18 @@ import { decodeText, wholeNumber } from '@/database/text'
 import { device, session } from '@/device/stores'
 import { GetTyreBrandName_ForBrandId, GetPatternByPatternId } from '@/reference/catalogue'
 import { AllowFollowUpWorkForFleet } from '@/reference/fleets'
-import { judgeTyre, offerFor } from '@/reference/tyreCascade'
-import { identityOf, type TyreIdentity } from '@/reference/tyreIdentity'
-import { GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
+import { identityFields, isSameChoice, judgeTyre, offerFor } from '@/reference/tyreCascade'
+import type { TyreIdentity } from '@/reference/tyreIdentity'
 import { companySettings, usesLiveStock } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 import { currentVehicle } from '@/vehicles/current'
-import { currentVehicleType } from '@/vehicles/type'
+import { currentFieldRules } from '@/vehicles/type'
 import { changes, inspectOnly, set } from './changes'
 import type { Part } from './fields'
 import { newForm, service, takesWrenchNumber, tyreOf, tyreRules, type Visit, type WheelForm } from './form'
 import { readLists, type Lists } from './lists'
 import { loadPlainPhotos, PopulateAdditionalPhotos, type Wheel } from './photos'
-import { CheckForExistingDetails } from './recordedWork'
+import { CheckForExistingDetails, identityOfRow } from './recordedWork'
 import type { StoredWork } from './save'
 import { applyVehicleType } from './vehicleType'
 
@@ -32,7 +31,7 @@ const families: Record<number, Visit['family']> = { 3: 'agricultural', 5: 'plant
 
 async function readVisit({ goods, services }: Lists, notice: () => void): Promise<Visit> {
   const settings = companySettings()
-  const vehicleType = await inPassing(GetFullVehicleTypeSettings(currentVehicleType(), settings.EnableVehicleTypes === true))
+  const vehicleType = await inPassing(currentFieldRules(settings))
   return {
     settings,
     hasLiveStock: usesLiveStock(settings),
@@ -72,15 +71,12 @@ const firstWork = (jobId: string, on: Queries) => on.selectFrom('workitems').inn
   .selectAll('workitems').where('jobid', '=', jobId).where('classificationid', '=', workAtWheel)
   .orderBy(row => row('parentworkitemid', 'is not', null)).orderBy('workitems.id').limit(1)
 
-const identityFields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const
-const valueOf = (chosen: TyreIdentity[keyof TyreIdentity]) => (typeof chosen === 'object' ? chosen?.value : chosen)
-
 /** Fills what is empty, in its order, as long as the two tyres are the same. */
 async function takeOver(form: WheelForm, part: Part, other: TyreIdentity) {
   const { values } = form[part]
   for (const field of identityFields) {
     if (values[field] === null) Object.assign(values, { [field]: other[field] })
-    else if (valueOf(values[field]) !== valueOf(other[field])) break
+    else if (!isSameChoice(values[field], other[field])) break
   }
   await judgeTyre(tyreOf(form, part), tyreRules(form, part))
 }
@@ -93,10 +89,7 @@ export async function RecommendWheelPositionDetails(form: WheelForm, { jobId, po
     .where('workitemtypeid', '!=', WorkItemType.TyreRemoval).where('workitems.id', '!=', existingId ?? 0),
   failure('RecommendWheelPositionDetails', 'Failed to read the work on the same axle', 203, file))
   if (!other) return
-  await takeOver(form, 'work', await identityOf({
-    brandId: other.tyrebrandid, sizeId: other.tyresizeid, patternId: other.tyrepatternid, loadIndex: other.LoadSpeedIndex, speedRating: other.SpeedRating,
-    isRemould: other.isnew === 'true' ? false : other.isremould === 'true' ? true : null,
-  }, on))
+  await takeOver(form, 'work', await identityOfRow(other, on))
 }
 
 /** Once a visit, when the fitter first looks at the tyre that came off: mostly it was like the new one. */

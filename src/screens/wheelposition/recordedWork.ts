@@ -5,7 +5,7 @@ import { allDecoded, oneDecoded } from '@/database/query'
 import { isSet, wholeNumber } from '@/database/text'
 import type { WorkItem } from '@/jobs/workItems'
 import { GetOtcProductByOtcRef } from '@/reference/products'
-import { identityOf } from '@/reference/tyreIdentity'
+import { identityOf, isRemouldOf } from '@/reference/tyreIdentity'
 import { entriesOf, type Part, type Values } from './fields'
 
 const flagIn = (stored: string | null) => (stored === 'true' ? true : stored === 'false' ? false : null)
@@ -23,9 +23,9 @@ async function identityOfFitted(item: WorkItem, on: Queries) {
   return { identity, isObsolete: isObsolete === 'true' }
 }
 
-const identityOfRow = (item: WorkItem, on: Queries) => identityOf({
+export const identityOfRow = (item: WorkItem, on: Queries) => identityOf({
   brandId: item.tyrebrandid, sizeId: item.tyresizeid, patternId: item.tyrepatternid, loadIndex: item.LoadSpeedIndex, speedRating: item.SpeedRating,
-  isRemould: item.isnew === 'true' ? false : item.isremould === 'true' ? true : null,
+  isRemould: isRemouldOf(item.isnew, item.isremould),
 }, on)
 
 /** What stands in the item, as the form shows it. */
