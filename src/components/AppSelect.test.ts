@@ -3,6 +3,7 @@ import { Quasar } from 'quasar'
 import { createApp, defineComponent, h, nextTick, ref, type App } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { prompts } from '@/device/prompts'
+import { told } from '@/database/log'
 import type { Choice } from '@/database/query'
 import AppSelect from './AppSelect.vue'
 import { useScreen } from './screen'
@@ -77,4 +78,13 @@ test('only the latest answer counts; after a failure the list stays, and the sam
   search.mockResolvedValueOnce([])
   await type('none')
   await lists('No matching records found')
+})
+
+test('a failure that the fitter was told of is not told again', async () => {
+  search.mockImplementationOnce(async () => {
+    throw told('Failed to search')
+  })
+  await type('fail')
+  expect(prompts).toEqual([expect.objectContaining({ text: 'Failed to search' })])
+  prompts[0]!.answer(undefined as never)
 })

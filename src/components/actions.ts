@@ -11,6 +11,9 @@ export class ScreenLeft extends Error {}
 /** The session or the screen is: nobody is to be told, and nothing goes on. */
 export const isOver = (error: unknown) => error instanceof ScreenLeft || error instanceof SignedOut
 
+/** Nobody is to be told, or the fitter was told already. */
+export const isSettled = (error: unknown) => isOver(error) || (error instanceof Reported && error.shown)
+
 type Work<Values extends unknown[]> = (...values: Values) => Promise<unknown>
 type Tapped = <Values extends unknown[]>(work: Work<Values>) => (...values: Values) => Promise<void>
 
@@ -48,7 +51,7 @@ export function actionsBeside(file: string, isLeft: () => boolean): Actions {
 
   async function tell(location: string, error: unknown) {
     logFault(file, location, error)
-    if (!isLeft() && !isOver(error) && !(error instanceof Reported && error.shown)) await alert(texts.value.failed)
+    if (!isLeft() && !isSettled(error)) await alert(texts.value.failed)
   }
 
   const actions: Actions = {
