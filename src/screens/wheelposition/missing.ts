@@ -1,7 +1,7 @@
 import { WorkItemType } from '@/database/kinds'
 import { entriesOf, isEmpty, type Key, type Part, type Values } from './fields'
 import { hasRemovedTyre, isDemanded, isShown, partOf, type WheelForm } from './form'
-import { missingPhotos, type PhotoForm, type PhotoKind } from './photoKinds'
+import { missingPhotos, missingRepairPhotos, type PhotoForm, type PhotoKind } from './photoKinds'
 
 export const photoForm = ({ visit, work, services }: WheelForm): PhotoForm => ({
   settings: visit.settings,
@@ -40,11 +40,12 @@ export const lacksTread = (form: WheelForm) => form.work.values.worktype === Wor
 
 const ofRemovedTyre: readonly PhotoKind[] = ['RemovedDamageSize', 'TreadDepthRem']
 
-/** All in one pass, so that the fitter sees all that is missing. */
+/** Marks all that is missing in one pass. The photos of a repair are marked too, but do not count: the save asks for them in its own words. */
 export function WheelPositionMandatoryFieldsEntered(form: WheelForm): boolean {
   const isWorkComplete = markMissing(form, 'work')
   const isRemovedComplete = !hasRemovedTyre(form) || markMissing(form, 'removed')
-  form.missingPhotos = missingPhotos(photoForm(form), form.typedPhotos)
-  form.lacksRemovedTyre = !isRemovedComplete || form.missingPhotos.some(kind => ofRemovedTyre.includes(kind))
-  return isWorkComplete && isRemovedComplete && !form.missingPhotos.length && !lacksTread(form)
+  const photos = missingPhotos(photoForm(form), form.typedPhotos)
+  form.missingPhotos = [...photos, ...missingRepairPhotos(photoForm(form), form.typedPhotos)]
+  form.lacksRemovedTyre = !isRemovedComplete || photos.some(kind => ofRemovedTyre.includes(kind))
+  return isWorkComplete && isRemovedComplete && !photos.length && !lacksTread(form)
 }

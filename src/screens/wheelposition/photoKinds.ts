@@ -236,5 +236,5 @@ const missing = (form: PhotoForm, photos: TypedPhotos, ofRepair: boolean) => are
 export const missingPhotos = (form: PhotoForm, photos: TypedPhotos) =>
   form.jobType === JobType.FleetInspection || form.isIndividualAudit ? [] : missing(form, photos, false)
 
-/** Asked for in any job, and only once the form is complete. */
+/** Asked for in any job. */
 export const missingRepairPhotos = (form: PhotoForm, photos: TypedPhotos) => missing(form, photos, true)

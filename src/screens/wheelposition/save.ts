@@ -13,8 +13,7 @@ import type { CompanySettings } from '@/server/companySettings'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { entriesOf, type Part } from './fields'
 import { hasRemovedTyre, partOf, service, type WheelForm } from './form'
-import { lacksTread, photoForm, WheelPositionMandatoryFieldsEntered } from './missing'
-import { missingRepairPhotos } from './photoKinds'
+import { lacksTread, WheelPositionMandatoryFieldsEntered } from './missing'
 import { hasWork, savePlainPhotos, type Wheel } from './photos'
 import { ClearTyreRemovalReasons, DeleteRemovedTyreDetails, productOf } from './products'
 
@@ -166,7 +165,6 @@ export async function SaveWheelPositionDetails(
 ): Promise<Refusal | null> {
   if (!WheelPositionMandatoryFieldsEntered(form)) return lacksTread(form) ? 'tread' : 'mandatory'
   await savePlainPhotos(wheel, form.plainPhotos)
-  form.missingPhotos = missingRepairPhotos(photoForm(form), form.typedPhotos)
   if (form.missingPhotos.length) return 'repairphotos'
 
   const otcRef = await productOf(form.work.values, form.work.isObsolete)

@@ -313,6 +313,15 @@ test('a torque is asked for with the wheel off, and for a photo of the wrench on
   expect(isDemanded(form, 'work', 'wheelnuttorque')).toBe(false)
 })
 
+test('all photos that a repair lacks are marked at the first save', async () => {
+  company({ AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true })
+  const { form, save } = await visit()
+  await fit(form)
+  await setSupplied(form, 'services', 6, true)
+  expect(await save()).toBe('mandatory')
+  expect(form.missingPhotos).toEqual(expect.arrayContaining(['TreadBefore', 'WheelnutAfter', 'RepairPhoto', 'RepMaterial', 'CompleteRep']))
+})
+
 test('a form that could be filled only in part does not open', async () => {
   for (const table of ['workitems', 'cache_workitemtypes', 'cache_tyreremovalreasons']) {
     await rows(`alter table ${table} rename to elsewhere`)
