@@ -65,6 +65,20 @@ test.each([
   expect(await rows(`select count(*) from workitems where wheelposition = 'UNASSIGNED'`)).toEqual([[0]])
 })
 
+test.each([
+  ['gone', []],
+  ['gone and another added', ['axle_spare']],
+] as const)('work whose axle has another letter, as one in front of it is %s, loses its wheel', async (_, added) => {
+  await rows(`update workitems set wheelposition = 'C2' where id = 1`)
+  await rows(`insert into workitems (id, jobid, wheelposition) values (9, '7', 'A2')`)
+  await rows(`delete from workitems where id in (2, 3)`)
+  const { edited, save } = await open('2S;4D;2D;2T;')
+  edited.remove(1)
+  for (const axleType of added) edited.AddNewAxle(axleType, 4)
+  expect(await save()).toBe(true)
+  expect(await rows(`select id, wheelposition, lostposition from workitems where jobid = '7'`)).toEqual([[1, 'UNASSIGNED', 'C2'], [9, 'A2', null]])
+})
+
 test('a job without work has nothing to reassign', async () => {
   await rows('delete from workitems')
   const { edited, save } = await open('2S;4D;')

@@ -7,7 +7,7 @@ import { UNASSIGNED, UpdateWorkItemWheelPosition_ForWheelPosition } from '@/jobs
 import { AddAxleConfigChangeToUploadQueue } from '@/upload/axleChanges'
 import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
 import { currentVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
-import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
+import { axleLetter, CalculateWheelPositions } from '@/vehicles/wheelPositions'
 import type { EditedAxle } from './axles'
 
 type Layout = Pick<CurrentVehicle, 'axles' | 'wheelPositions'>
@@ -29,12 +29,16 @@ async function storeAxles(vehicleId: string, jobId: string, axles: readonly Vehi
     unsaved('Failed to change axle config flag on job'))
 }
 
-/** Where as many wheels have come as have gone, the work stays where it was: the fitter sees to it next. */
-export async function AccountForMissingWheelPositions(jobId: string, before: readonly string[], now: readonly string[], tx: Queries) {
-  if (now.length >= before.length) return
-  for (const position of before.filter(position => !now.includes(position))) {
-    await UpdateWorkItemWheelPosition_ForWheelPosition(jobId, position, UNASSIGNED, tx)
-  }
+/**
+ * Work whose axle has another letter now has lost its wheel. Else, where as many wheels have come as have gone, it stays where it was: the
+ * fitter sees to it next.
+ */
+export async function AccountForMissingWheelPositions(
+  jobId: string, before: readonly string[], now: readonly string[], edited: readonly EditedAxle[], tx: Queries,
+) {
+  const letters = edited.flatMap(({ id }, place) => (id === place ? axleLetter(place) : []))
+  const hasGone = (position: string) => !letters.includes(position[0]!) || (now.length < before.length && !now.includes(position))
+  for (const position of before.filter(hasGone)) await UpdateWorkItemWheelPosition_ForWheelPosition(jobId, position, UNASSIGNED, tx)
 }
 
 /** Gives whether the job has work whose wheels are to be looked at. Nothing is written where the axles are as `before`. */
@@ -48,7 +52,7 @@ export async function saveAxles(edited: readonly EditedAxle[], before: Layout): 
     await AddAxleConfigChangeToUploadQueue(vehicleId, Date.now(), axles, tx)
     await storeAxles(vehicleId, jobId, axles, tx)
     const hasWork = before.wheelPositions.length > 0 && (await GetCountOfWorkItems_ForJobId(jobId, tx)) > 0
-    if (hasWork) await AccountForMissingWheelPositions(jobId, before.wheelPositions, wheelPositions, tx)
+    if (hasWork) await AccountForMissingWheelPositions(jobId, before.wheelPositions, wheelPositions, edited, tx)
     whenCommitted(() => setCurrentVehicle({ ...currentVehicle()!, axles, wheelPositions }))
     return hasWork
   })
