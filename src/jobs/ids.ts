@@ -28,6 +28,8 @@ const jobPlaces: Place[] = [
   ['cache_vehiclestock', 'jobId', notIn('cache_vehiclestock')],
   ['livestock_transactions', 'jobId', notIn('livestock_transactions'), sql`, jobInitiated = 'true'`],
   ['queue_casings', 'jobId', notIn('queue_casings')],
+  // A casing without a serial number has the job's id there.
+  ['queue_casings', 'casingSerialNumber', notIn('queue_casings')],
   ['cache_casings', 'jobId', notIn('cache_casings')],
   ['cache_riskassessmentanswers', 'jobId', notIn('cache_riskassessmentanswers')],
   ['queue_statusupdates', 'jobid', notQueued],

@@ -2,9 +2,14 @@ import { expect, test } from 'vitest'
 import { watch } from 'vue'
 import { rows } from '~test/database'
 import { progress } from '@/database/progress'
+import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { UpdateCache_AncillaryStock } from './addOnItems'
 import { TranslateVehicleBarcode } from './barcodes'
-import { InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from './casings'
+import { GetCasingsToFit, InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from './casings'
+import {
+  DeleteQueuedCasingById, GetQueuedCasingByJobId, GetQueuedCasingByJobIdAndWheelPosition, InsertQueuedCasing,
+  UpdateQueuedCasingByWheelPositionAndJob, type RemovedCasing,
+} from './queuedCasings'
 
 const addOn = (StockId: number, StockDescription = `Valve 3" O'Dell`) => ({ StockId, StockCode: 'V-1', StockDescription, WorkTypeId: 19 })
 const line = (StockId: number, Description = 'Casing') => ({ StockId, Code: '295/80R22.5', Description })
@@ -58,3 +63,28 @@ test.each([
   ['VEH:AB12CDE', 'AB12CDE'], ['VEH: ab 1 ', ' ab 1 '], ['VEH:VEH:7', 'VEH:7'],
   ['VEH:', null], ['veh:AB12', null], [' VEH:AB12', null], ['', null],
 ])('the label "%s" names the van %s', (text, registration) => expect(TranslateVehicleBarcode(text)).toBe(registration))
+
+test('a fleet is offered the free casings of its ledger, and of the ledger of the other fleet that it names', async () => {
+  await InsertOstivCustomerDetails([customer(100), { ...customer(102), ...ledger }, customer(103)])
+  await rows(`insert into cache_casings (itemId, ledgerFleetId, jobId) values (1, 100, null), (2, 101, null), (3, 101, '7'), (4, 103, null), (5, null, null)`)
+  const offered = async (...fleets: Parameters<typeof GetCasingsToFit>) => (await GetCasingsToFit(...fleets)).map(({ itemId }) => itemId)
+  expect(await offered(102, null)).toEqual([2])
+  expect(await offered('100', 102)).toEqual([1, 2])
+  expect(await offered(999, 103)).toEqual([4])
+  expect(await offered(999, null)).toEqual([])
+})
+
+test('the casing of a removed tyre is corrected, and follows its job to the server\'s id', async () => {
+  const removed: RemovedCasing = {
+    casingStockId: 9, casingBarcode: '121', casingSerialNumber: 'D1_7', brandid: 1, patternid: null, itemId: 0, companyId: 3,
+    casingDestinationId: 2, removalReasonId: 14, otcRef: null, treadDepthInner: null, treadDepthMiddle: 4.5, treadDepthOuter: null,
+  }
+  await InsertQueuedCasing('D1_7', 'A1', removed)
+  await InsertQueuedCasing('D1_7', 'B1', removed)
+  await UpdateQueuedCasingByWheelPositionAndJob({ companyId: 4, casingDestinationId: 3, removalReasonId: 5 }, 'A1', 'D1_7')
+  await UpdateJobWithNewJobId_All('900', 'D1_7')
+  expect(await GetQueuedCasingByJobIdAndWheelPosition('900', 'A1'))
+    .toMatchObject({ ...removed, jobId: '900', casingSerialNumber: '900', companyId: 4, casingDestinationId: 3, removalReasonId: 5 })
+  await DeleteQueuedCasingById(1)
+  expect(await GetQueuedCasingByJobId('900')).toMatchObject([{ ...removed, casingSerialNumber: '900', wheelPosition: 'B1' }])
+})

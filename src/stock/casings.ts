@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
-import { timedFailure } from '@/database/log'
-import { count, run } from '@/database/query'
+import { failure, timedFailure } from '@/database/log'
+import { all, count, one, run } from '@/database/query'
 import { id, wholeWriter } from '@/database/rows'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
 
@@ -53,3 +53,28 @@ export const UpdateFittedCasingJobIdAndPosition = (
   jobId: string | null, itemId: string | number, position: string | null, on: Queries = database,
 ) => run(on.updateTable('cache_casings').set({ jobId, wheelPosition: position }).where('itemId', '=', itemId),
   timedFailure('UpdateFittedCasingJobIdAndPosition', 'Failed to update job id and wheel position for casing stock'))
+
+/** The casing fitted at a wheel, or null. */
+export const GetFittedCasingByJobAndPosition = (jobId: string, position: string, on: Queries = database) =>
+  one(on.selectFrom('cache_casings').selectAll().where('jobId', '=', jobId).where('wheelPosition', '=', position).limit(1),
+    timedFailure('GetFittedCasingByJobAndPosition', `Failed to get fitted casing for job ${jobId} against wheel position ${position}`))
+
+export const GetOstivCustomerDetailByFleet = (fleetId: number | string, on: Queries = database) =>
+  one(on.selectFrom('cache_ostivcustomerdetail').selectAll().where('korvelFleetId', '=', Number(fleetId)),
+    timedFailure('GetOstivCustomerDetailByFleet', `Failed to get ostiv customer detail for fleet ID ${fleetId}`))
+
+/** The free casings of the ledger that the fleet belongs to, and of the ledger of the other fleet that it names. */
+export async function GetCasingsToFit(fleetId: number | string, thirdPartyFleetId: number | string | null, on: Queries = database) {
+  const customers = [await GetOstivCustomerDetailByFleet(fleetId, on), thirdPartyFleetId ? await GetOstivCustomerDetailByFleet(thirdPartyFleetId, on) : null]
+  const ledgers = customers.flatMap(customer => customer?.ostivLedgerFleetId ?? [])
+  return all(on.selectFrom('cache_casings').selectAll().where('jobId', 'is', null).where('ledgerFleetId', 'in', ledgers),
+    failure('GetCasingsToFit', `Failed to get casings to fit for fleet ${fleetId}`, 203))
+}
+
+export const GetCasingDestinations = (on: Queries = database) =>
+  all(on.selectFrom('cache_wmscasingdestinations').selectAll(), timedFailure('GetCasingDestinations', 'Failed to get wms casing destinations'))
+
+/** The warehouse's stock lines for casings of a size, by its text. */
+export const GetCasingStockIdsBySize = (size: string, on: Queries = database) =>
+  all(on.selectFrom('cache_casingstockids').selectAll().where('size', '=', size),
+    timedFailure('GetCasingStockIdsBySize', 'Failed to get casing stock ids'))

@@ -5,6 +5,7 @@ import { timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { readJobStock } from './positions'
+import { GetQueuedCasingByJobId } from './queuedCasings'
 import { InsertLiveStockTransaction, type StockMovement } from './transactions'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
 
@@ -96,8 +97,7 @@ export const returnUnfittedTyres = (jobId: string, on: Queries = database) =>
 /** The warehouse makes casings of the removed tyres. */
 export async function ProcessCasingsToSend(jobId: string, settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings)) return
-  const casings = await all(on.selectFrom('queue_casings').select('id').where('jobId', '=', jobId).orderBy('id'),
-    timedFailure('GetQueuedCasingByJobId', 'Failed to get queued casings'))
+  const casings = await GetQueuedCasingByJobId(jobId, on)
   await transaction(tx => record(jobId, casings.map(({ id }) => ({ type: 'CreateCasing', itemId: id, uniqueId: 0 })), tx), on)
 }
 
