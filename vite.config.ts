@@ -29,7 +29,7 @@ export default defineConfig({
       workbox: {
         // The very first page has its later parts offline too.
         clientsClaim: true,
-        globPatterns: ['**/*.{html,js,css,svg,png,xml,wasm}'],
+        globPatterns: ['**/*.{html,js,css,svg,png,xml,wasm,woff2}'],
         globIgnores: ['**/sqlite3-{worker1,opfs}*'],
         maximumFileSizeToCacheInBytes: 4_000_000,
         navigateFallbackDenylist: [/^\/api\//, /^\/control\//],

@@ -17,8 +17,7 @@ function install() {
   const apt = (/** @type {string[]} */ ...words) =>
     execFileSync('apt-get', ['-qq', ...words], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
   apt('update')
-  // The font of the devices, for the pictures.
-  apt('install', '-y', 'chromium', 'fonts-roboto')
+  apt('install', '-y', 'chromium')
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url) && !chromium()) {

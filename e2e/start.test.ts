@@ -42,13 +42,14 @@ test('every opening forgets the session, shows the van and speaks the chosen lan
   })
 })
 
-test('it opens again without a network', async () => {
+test('it opens again without a network, in its own typeface', async () => {
   const context = await device()
   const page = await openApp(context)
   await page.waitForFunction(() => navigator.serviceWorker.controller)
   await context.setOffline(true)
   await page.reload()
   await page.waitForSelector('#all.shown')
+  expect(await page.evaluate(() => [...document.fonts].map(font => font.status))).toEqual(['loaded'])
   await page.fill('#input_username', 'sam')
   await page.fill('#input_password', 'x')
   await page.keyboard.press('Enter')
