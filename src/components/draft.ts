@@ -2,7 +2,8 @@ import { effectScope, onScopeDispose, reactive, watch } from 'vue'
 import { transaction, type Queries } from '@/database/connection'
 import { CreateLogEntry, message } from '@/database/log'
 import type { ScreenName } from '@/device/page'
-import { device, session } from '@/device/stores'
+import { device } from '@/device/stores'
+import { currentJob } from '@/jobs/currentJob'
 import { deleteDraft, readDraft, writeDraft, type DraftField, type DraftKey } from '@/jobs/drafts'
 import type { Screen } from './screen'
 
@@ -128,7 +129,7 @@ export function useDraft(screen: Screen, through?: ScreenName) {
     /** Gives the form as it was left, where it was. Its fields hold what JSON can hold, or sets. */
     async restore<Form extends object>(read: Form, { position = '', filled = [], only }: Restoring<Form> = {}) {
       watchers.stop()
-      key = { jobid: session.get('currentjobid') ?? '', userid: device.get('userid') ?? '', screen: screen.name, position }
+      key = { jobid: currentJob().id ?? '', userid: device.get('userid') ?? '', screen: screen.name, position }
       always = filled
       const shown = reactive(read)
       form = shown as Fields

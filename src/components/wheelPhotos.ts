@@ -1,7 +1,7 @@
 import { computed, type Ref } from 'vue'
 import { TakePhoto } from '@/device/camera'
 import type { InspectionPhoto } from '@/jobs/inspectionPhotos'
-import { currentJobId } from '@/jobs/openJob'
+import { currentJob } from '@/jobs/currentJob'
 import { DeleteQuickInspectPhoto_ByWheelPositionAndJobId } from '@/jobs/photos'
 
 /** Those of an inspection. What is taken waits for its save; a deletion holds at once. */
@@ -20,7 +20,7 @@ export const useWheelPhotos = (photos: Ref<InspectionPhoto[]>) => ({
   },
 
   remove: async (wheel: string) => {
-    await DeleteQuickInspectPhoto_ByWheelPositionAndJobId(currentJobId(), wheel)
+    await DeleteQuickInspectPhoto_ByWheelPositionAndJobId(currentJob().id, wheel)
     photos.value = photos.value.filter(({ position }) => position !== wheel)
   },
 })

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
-import { session } from '@/device/stores'
 import { GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy, InspectionCheck } from './inspections'
 
 const wheels = ['A1', 'B1', 'B2', 'B3', 'B4', 'A2']
@@ -32,20 +31,17 @@ test.each<[string, Work[], quick: boolean, full: boolean]>([
   ['a wheel more than the vehicle has', [...each(full, full, full, full, full, full), [full, 'C1']], false, false],
   ['a wheel that the vehicle does not have', [...each(full, full, full, full, full), [full, 'C1']], false, false],
 ])('%s', async (_, work, isQuick, isFull) => {
-  session.set('vehicledata', JSON.stringify({ wheelPositions: wheels }))
   await job(work)
-  await InspectionCheck('7')
+  await InspectionCheck('7', wheels)
   expect(await marks()).toEqual([String(isQuick), String(isFull)])
 })
 
-test.each<[string, Work[], vehicle: string | null, description: string, isError: string]>([
-  ['no work', [], '{"wheelPositions":["A1"]}', 'No workitems found for job 7', 'false'],
-  ['no vehicle', each(full), null, 'Error occured when attempting to check workitems for setting inspection type.', 'true'],
-  ['a vehicle without wheels', each(full), '{}', 'Error occured when attempting to check workitems for setting inspection type.', 'true'],
-])('with %s the marks stay and the log knows', async (_, work, vehicle, description, isError) => {
-  if (vehicle) session.set('vehicledata', vehicle)
+test.each<[string, Work[], wheelPositions: string[] | undefined, description: string, isError: string]>([
+  ['no work', [], ['A1'], 'No workitems found for job 7', 'false'],
+  ['no vehicle', each(full), undefined, 'Error occured when attempting to check workitems for setting inspection type.', 'true'],
+])('with %s the marks stay and the log knows', async (_, work, wheelPositions, description, isError) => {
   await job(work)
-  await InspectionCheck('7')
+  await InspectionCheck('7', wheelPositions)
   expect(await marks()).toEqual(['before', 'before'])
   expect(await rows('select location, description, iserror, errorcode from log')).toEqual([['InspectionCheck', description, isError, 0]])
 })

@@ -1,8 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
-import { CreateLogEntry, logInfo, timedFault } from '@/database/log'
-import { currentVehicle } from '@/vehicles/current'
+import { CreateLogEntry, logInfo } from '@/database/log'
 import { SetInspectionType } from './updates'
 import { GetWorkitemsByJobId, type WorkItem } from './workItems'
 
@@ -27,7 +26,7 @@ function inspectionOf(work: readonly WorkItem[], wheelPositions: readonly string
 }
 
 /** Marks the job with the inspection that its work amounts to. Where that can't be told, the marks stay and the log knows. */
-export async function InspectionCheck(jobId: string, on: Queries = database) {
+export async function InspectionCheck(jobId: string, wheelPositions: readonly string[] | undefined, on: Queries = database) {
   const entry = { file: 'datacommon', location: 'InspectionCheck' }
   const work = await GetWorkitemsByJobId(jobId, on)
   if (!work) {
@@ -38,20 +37,17 @@ export async function InspectionCheck(jobId: string, on: Queries = database) {
     }, on)
     return
   }
-  const vehicle = currentVehicle()
-  let inspection
-  try {
-    inspection = inspectionOf(work, vehicle!.wheelPositions)
-  } catch (error) {
+  if (!wheelPositions) {
     await CreateLogEntry({
       ...entry,
       description: 'Error occured when attempting to check workitems for setting inspection type.',
-      details: `${timedFault(error)}|    Job: ${jobId}|    Vehicle: ${JSON.stringify(vehicle)}`,
+      details: `Time Stamp = ${localDateTimeText()}|    Job: ${jobId}|    Its vehicle has no wheels`,
       code: 0,
     }, on)
     return
   }
-  await SetInspectionType(jobId, inspection.quick, inspection.full, on)
+  const { quick, full } = inspectionOf(work, wheelPositions)
+  await SetInspectionType(jobId, quick, full, on)
 }
 
 /** Adds the primary work at wheels that the vehicle does not have. */

@@ -1,4 +1,3 @@
-import { session } from '@/device/stores'
 import { JobType } from '@/database/kinds'
 
 /** A vehicle is inspected as one of a fleet's, or on its own. */
@@ -11,7 +10,6 @@ interface Row {
 
 /** Null for a job that is no inspection. */
 export function inspectionOf({ jobtypeid, isIndividualAudit }: Row): Inspection | null {
-  const isAudit = jobtypeid === JobType.FleetInspection
-  if (isIndividualAudit === 'true' && (isAudit || jobtypeid === JobType.ScheduledWork || session.get('individualAudit') !== null)) return 'individual'
-  return isAudit ? 'audit' : null
+  if (jobtypeid === JobType.FleetInspection) return 'audit'
+  return jobtypeid === JobType.ScheduledWork && isIndividualAudit === 'true' ? 'individual' : null
 }

@@ -1,5 +1,5 @@
-import { session } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
+import { currentJob } from './currentJob'
 
 const isReading = (value: string | number | null) => value !== null && value !== '' && value !== 0 && value !== -1
 
@@ -14,7 +14,7 @@ export const UpdateCurrentTyreDetails_All = (wheelPositions: readonly string[], 
         'wheelposition', 'tyresizeid', 'tyrebrandid', 'tyrepatternid', 'pressure',
         'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'serialnumber',
       ])
-      .where('jobid', '=', session.get('currentjobid')).where('wheelposition', 'in', wheelPositions)
+      .where('jobid', '=', currentJob().id).where('wheelposition', 'in', wheelPositions)
       .orderBy('completeddate', 'desc').orderBy('id').execute()
     const latest = [...new Set(work.map(({ wheelposition }) => wheelposition))].map(wheelposition => {
       const here = work.filter(item => item.wheelposition === wheelposition)

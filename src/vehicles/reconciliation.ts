@@ -1,9 +1,9 @@
 import { localDateTimeText } from '@/device/clock'
-import { session } from '@/device/stores'
 import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { all, run } from '@/database/query'
 import { encodeText, isServerId, wholeNumber, type Id } from '@/database/text'
+import { currentJob } from '@/jobs/currentJob'
 import { GetKorvelVehicleDetailsById, type KorvelVehicleRecord } from '@/server/vehicles'
 import { CheckJobsForVehicleId, type TabletVehicleRecord } from './cache'
 import { renameVehicle } from './current'
@@ -68,7 +68,7 @@ export async function UpdateJobVehicleIdAndVrm(job: { id: string | null; vehicle
   await run(tx.updateTable('jobs').set(vehicle).where('id', '=', job.id),
     failure('UpdateJobVehicleIdAndVrm', `Failed to update vehicle ID and VRM for job ${job.id}`, 205))
   whenCommitted(() => {
-    if (session.get('currentjobid') === job.id) renameVehicle(String(job.vehicleid), String(record.vehicleId))
+    if (currentJob().id === job.id) renameVehicle(String(job.vehicleid), String(record.vehicleId))
   })
 }
 

@@ -5,20 +5,19 @@ import type { Screen } from '@/components/screen'
 import { transaction, whenCommitted } from '@/database/connection'
 import { logInfo } from '@/database/log'
 import { isServerId } from '@/database/text'
+import { currentJob } from '@/jobs/currentJob'
 import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { GetQueueJobByJobId } from '@/upload/repair'
 import { uploadInProgress } from '@/upload/run'
-import { chosenVehicle, currentVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
+import { chosenVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
 import { changeQueuedVehicle, moveHeldJob, settleVehicleChange } from '@/vehicles/jobVehicle'
 import { GetVehicleDataForSelected } from './choice'
 import type { changeVehicleTexts } from './texts'
 
 type Asking = Pick<Screen, 'alert' | 'isLeft'>
-
-const currentJob = () => session.get('currentjobid')!
 
 /** Whoever leaves the screen drops the choice, and nothing of the change goes on. */
 function chosen(screen: Asking): CurrentVehicle {
@@ -36,12 +35,12 @@ const takeOver = (vehicle: CurrentVehicle, wasOnlyNamed: boolean) => whenCommitt
 
 /** Null where there is no connection, or where job or vehicle are the device's alone. */
 async function serversJob(screen: Asking): Promise<number | null> {
-  if (!isServerId(currentJob()) || !isServerId(chosen(screen).vehicleId)) return null
+  if (!isServerId(currentJob().id) || !isServerId(chosen(screen).vehicleId)) return null
   if ((await CheckConnectionToServer()).quality === 'none') return null
   // The fitter may have left meanwhile.
   chosen(screen)
   try {
-    return (await LoadJobDetails(currentJob())).jobId
+    return (await LoadJobDetails(currentJob().id)).jobId
   } catch (error) {
     if (error instanceof CallFailed) return null
     throw error
@@ -49,7 +48,7 @@ async function serversJob(screen: Asking): Promise<number | null> {
 }
 
 /** A copy on its way to the server still names the former vehicle, and would arrive last: the next one tells of the change. */
-const isBeingSent = async () => uploadInProgress() && (await GetQueueJobByJobId(currentJob())) !== null
+const isBeingSent = async () => uploadInProgress() && (await GetQueueJobByJobId(currentJob().id)) !== null
 
 async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
   try {
@@ -72,13 +71,13 @@ export async function acceptChange(named: string | null, texts: typeof changeVeh
     return false
   }
   void logInfo({
-    file: 'changevehicle', location: 'DisplayAcceptModal', description: `Vehicle Changed for Vantro ID: ${currentJob()}`,
-    details: `Time Stamp = ${localDateTimeText()}| Details = Job ID: ${currentJob()} | Original Vehicle ID: ${currentVehicle()?.vehicleId}` +
+    file: 'changevehicle', location: 'DisplayAcceptModal', description: `Vehicle Changed for Vantro ID: ${currentJob().id}`,
+    details: `Time Stamp = ${localDateTimeText()}| Details = Job ID: ${currentJob().id} | Original Vehicle ID: ${currentJob().vehicle?.vehicleId}` +
       ` | New Vehicle ID: ${chosen(screen).vehicleId}`,
   })
   const isHeld = await transaction(async tx => {
     const vehicle = chosen(screen)
-    const moved = await moveHeldJob(currentJob(), vehicle, currentVehicle()!, tx)
+    const moved = await moveHeldJob(currentJob().id, vehicle, currentJob().vehicle!, tx)
     if (moved) takeOver(vehicle, wasOnlyNamed)
     return moved
   })
@@ -90,10 +89,10 @@ export async function acceptChange(named: string | null, texts: typeof changeVeh
   }
   const vehicle = chosen(screen)
   // Where that fails, the upload finds out by itself that the server knows.
-  if (isHeld) await settleVehicleChange(currentJob(), vehicle.vehicleId).catch(() => {})
+  if (isHeld) await settleVehicleChange(currentJob().id, vehicle.vehicleId).catch(() => {})
   else {
     await transaction(async tx => {
-      await changeQueuedVehicle(currentJob(), vehicle.vehicleId, tx)
+      await changeQueuedVehicle(currentJob().id, vehicle.vehicleId, tx)
       takeOver(vehicle, wasOnlyNamed)
     })
   }

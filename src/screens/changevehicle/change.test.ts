@@ -135,7 +135,7 @@ test.each([
   await chooseEntered({ entry: { ...entry, ...names }, known: null }, entering)
   expect(await made()).toEqual([row])
   expect(shown).toEqual({ vehicleId: row[0], vrm: entry.vrm, fleetNumber: '', fleetName: 'Corley', isNew: true, ...names })
-  expect([chosenVehicle(), session.get('newvehicle')]).toMatchObject([{ vehicleId: row[0], axles: [] }, 'true'])
+  expect(chosenVehicle()).toMatchObject({ vehicleId: row[0], axles: [] })
 })
 
 test.each(['the server refuses it', 'pending_newvehicles', 'cache_vehicledata'])('a new vehicle leaves nothing behind when it can not be made: %s', async fault => {

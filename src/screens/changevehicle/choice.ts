@@ -74,7 +74,6 @@ interface Entering {
 export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetName, show, refuse }: Entering) {
   const { vrm, fleetNumber } = entry
   setChosenVehicle(null)
-  session.set('newvehicle', String(!known))
   const named = { vehicleId: known, vrm, fleetNumber, fleetName, isNew: !known }
   show(named)
   if (known) return

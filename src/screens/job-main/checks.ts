@@ -3,6 +3,7 @@ import { WorkItemType } from '@/database/kinds'
 import { failure, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
+import { currentJob } from '@/jobs/currentJob'
 import { inspectionOf } from '@/jobs/kind'
 import { GetRegPhotoDetailsByJob } from '@/jobs/photos'
 import { wheelToRetorque } from '@/jobs/rollUps'
@@ -10,7 +11,6 @@ import { isCompleted } from '@/jobs/wheelWork'
 import { GetFitWorkItemsForJob, GetTyreReportDetailsByPositionsAndJob, GetWorkitemsByJobId, type WorkItem } from '@/jobs/workItems'
 import type { CompanySettings } from '@/server/companySettings'
 import { GetAssignedAllocatedTyreStockByJobId, GetFittedCasingsByJobId } from '@/stock/jobStock'
-import { currentVehicle } from '@/vehicles/current'
 import { currentFieldRules } from '@/vehicles/type'
 import { UpdateUnassignedWorkItemsCounter } from './job'
 import type { jobMainTexts } from './texts'
@@ -78,7 +78,7 @@ const lacksMileage = ({ mileage, mileagenotavailable }: { mileage: Value; mileag
 
 export const AllRequiredDataEntered: Check = async ({ jobId, settings, hasRegistrationPhoto }) => {
   const { isLabour, inspection, ...job } = await readJob(jobId)
-  if (await UpdateUnassignedWorkItemsCounter(jobId, currentVehicle()!.wheelPositions)) return { text: 'warning_oncomplete_notallassigned' }
+  if (await UpdateUnassignedWorkItemsCounter(jobId, currentJob().vehicle!.wheelPositions)) return { text: 'warning_oncomplete_notallassigned' }
 
   const needsPhoto = settings.AdditionalPhotosEnabled && settings.AdditionalPhotosMandatory && !inspection && !isLabour
   if (needsPhoto && !hasRegistrationPhoto && !(await GetRegPhotoDetailsByJob(jobId))?.image) return { missing: 'registration' }
@@ -122,7 +122,7 @@ export const ValidateVehicleTypeAndWorkitems: Check = async ({ jobId, settings }
 /** One report is enough where each wheel has its work. */
 export const ValidateTyreReport: Check = async ({ jobId, settings }) => {
   if (!settings.TyreReportEnabled || (await readJob(jobId)).TyreReportMandatory !== 'true') return null
-  const { wheelPositions } = currentVehicle()!
+  const { wheelPositions } = currentJob().vehicle!
   const work = await GetTyreReportDetailsByPositionsAndJob(wheelPositions, jobId)
   const isReport = ({ workitemtypeid, treaddepthinner, treaddepthmiddle, treaddepthouter }: WorkItem) =>
     workitemtypeid === WorkItemType.QuickInspection || ![treaddepthinner, treaddepthmiddle, treaddepthouter].some(noNumber)

@@ -1,8 +1,8 @@
-import { session } from '@/device/stores'
 import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { oneDecoded } from '@/database/query'
 import { encodeText, flagOf, wholeNumber } from '@/database/text'
+import { currentJob } from '@/jobs/currentJob'
 import type { GetTabletJobById } from '@/jobs/lookups'
 import { changeJob, SetJobIsLabour, UpdateJobVehicleType } from '@/jobs/updates'
 import { setCurrentVehicleType, type CurrentVehicleType } from '@/vehicles/type'
@@ -33,10 +33,8 @@ export const detailsOf = (job: Row): Details => ({
   isLabour: job.rates_LabourCharge === 'true',
 })
 
-const currentJobId = () => session.get('currentjobid')!
-
 const store = (fields: Parameters<typeof changeJob>[1], location: string, on: Queries = database) =>
-  changeJob(currentJobId(), fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), on)
+  changeJob(currentJob().id, fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), on)
 
 /** Of what is being typed, the whole number that it begins with. What stands before three digits parts thousands, as on the vehicle's own display. */
 export function typedMileage(typed: string | number | null): string {
@@ -57,7 +55,7 @@ export const storeReferences = ({ ordernumber, thirdpartyref }: Pick<Details, 'o
   store({ ordernumber: encodeText(ordernumber), thirdpartyref: encodeText(thirdpartyref) }, 'button_details_save on click')
 
 export async function GetFitterNotes(): Promise<string> {
-  const job = await oneDecoded(database.selectFrom('jobs').select('fitternotes').where('id', '=', currentJobId()),
+  const job = await oneDecoded(database.selectFrom('jobs').select('fitternotes').where('id', '=', currentJob().id),
     failure('GetFitterNotes', 'Failed to read the notes of the job', 203, 'job-main'))
   return job?.fitternotes ?? ''
 }
@@ -67,9 +65,9 @@ export const storeNotes = (notes: string, tx: Queries) => store({ fitternotes: e
 export const storeRates = (details: Record<Rate, boolean>) =>
   store(picked(rates, key => flagOf(details[key])), 'modal_ratesandcharges on approve')
 
-export const storeLabour = (isLabour: boolean) => SetJobIsLabour(currentJobId(), isLabour)
+export const storeLabour = (isLabour: boolean) => SetJobIsLabour(currentJob().id, isLabour)
 
 export async function ChangeVehicleType(type: CurrentVehicleType) {
-  await UpdateJobVehicleType(currentJobId(), type.vehicleTypeId)
+  await UpdateJobVehicleType(currentJob().id, type.vehicleTypeId)
   setCurrentVehicleType(type)
 }

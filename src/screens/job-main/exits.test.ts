@@ -122,20 +122,14 @@ test('a job that was rejected meanwhile is only left', async () => {
   expect([await queue(), (await photos()).length]).toEqual([[], 1])
 })
 
-const keys = ['vehicledata', 'currentjobid', 'individualAudit', 'auditType', 'policiesShown', 'job_current_type'] as const
+const keys = ['vehicledata', 'individualAudit', 'auditType', 'policiesShown'] as const
 
-test.each<[Exit, (string | null)[]]>([
-  ['foundRejected', [null, null, null, null, null, 'was']],
-  ['completed', [null, null, null, null, null, 'was']],
-  ['paused', [null, null, null, 'was', null, 'was']],
-  ['rejected', [null, null, 'was', 'was', null, 'was']],
-  ['cancelled', [null, null, 'was', 'was', null, 'was']],
-  ['individualCancelled', [null, null, null, null, null, 'was']],
-  ['auditCancelled', [null, 'the audit', 'was', 'was', null, 'was']],
-  ['auditPaused', [null, 'the audit', null, 'was', null, '4']],
-])('what the session keeps of a job: %s', (exit, kept) => {
-  for (const key of keys) session.set(key, 'was')
+test.each<[Exit, jobId: string | null]>([
+  ['foundRejected', null], ['completed', null], ['paused', null], ['rejected', null], ['cancelled', null], ['individualCancelled', null],
+  ['auditCancelled', 'the audit'], ['auditPaused', 'the audit'],
+])('nothing of a job stays in the session: %s', (exit, jobId) => {
+  for (const key of [...keys, 'currentjobid'] as const) session.set(key, '"was"')
   session.set('parentjobid', 'the audit')
   leaveJob(exit)
-  expect(keys.map(key => session.get(key))).toEqual(kept)
+  expect([session.get('currentjobid'), ...keys.map(key => session.get(key))]).toEqual([jobId, null, null, null, null])
 })

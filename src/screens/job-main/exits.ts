@@ -1,12 +1,12 @@
 import { localDateTimeText } from '@/device/clock'
 import { stands, type ScreenName } from '@/device/page'
-import { session, type SessionKey } from '@/device/stores'
 import {
   CompleteVehicleAudit, SetEndDateForAuditChild, SetTotalMinutesWorkedForAuditChild, UpdateAuditVehicleData, UpdateVehicleAuditInspectType,
 } from '@/audits/jobs'
 import { transaction, type Queries } from '@/database/connection'
-import { JobStatus, JobType } from '@/database/kinds'
+import { JobStatus } from '@/database/kinds'
 import { logInfo } from '@/database/log'
+import { closeJob, currentJob, returnToAudit } from '@/jobs/currentJob'
 import { InspectionCheck } from '@/jobs/inspections'
 import type { Inspection } from '@/jobs/kind'
 import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
@@ -22,44 +22,30 @@ import { CompleteRequestByJobId } from '@/stock/requests'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { duringCompletion } from '@/upload/repair'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
-import { currentVehicle } from '@/vehicles/current'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, type Refusal } from './checks'
 import { AddMileagePhotoToJob, SaveAdditionalPhotos_JobMain, saveHeldPhotos, type HeldPhotos } from './photos'
 
-interface Leaving {
-  removes: readonly SessionKey[]
-  /** The audit that the inspection belongs to becomes the current job again. */
-  toAudit?: true
-  sets?: Partial<Record<SessionKey, string>>
-  to: string
-}
-
-const job = ['vehicledata', 'currentjobid', 'policiesShown'] as const
-const fleetAudit = { job_current_type: String(JobType.FleetAudit) }
-
-/** How the screen is left, and what the session forgets of the job. */
+/** How the screen is left, and where to. */
 const exits = {
   /** The server or the fitter has rejected it meanwhile; a start that fails leaves the same way. */
-  foundRejected: { removes: [...job, 'individualAudit', 'auditType'], to: 'home' },
-  completed: { removes: [...job, 'individualAudit', 'auditType'], to: 'home' },
-  paused: { removes: [...job, 'individualAudit'], to: 'home' },
-  rejected: { removes: job, to: 'home' },
-  cancelled: { removes: job, to: 'home' },
-  individualCancelled: { removes: [...job, 'individualAudit', 'auditType'], to: 'fleetaudithome' },
-  auditCancelled: { removes: job, toAudit: true, to: 'fleetauditmain' },
-  auditPaused: { removes: [...job, 'individualAudit'], toAudit: true, sets: fleetAudit, to: 'fleetauditmain' },
-} satisfies Record<string, Leaving>
+  foundRejected: 'home',
+  completed: 'home',
+  paused: 'home',
+  rejected: 'home',
+  cancelled: 'home',
+  individualCancelled: 'fleetaudithome',
+  auditCancelled: 'audit',
+  auditPaused: 'audit',
+}
 
 export type Exit = keyof typeof exits
 
-/** Gives the screen that is opened next. */
+/** The job is no longer the current one. Gives the screen that is opened next. */
 export function leaveJob(exit: Exit): ScreenName {
-  const { removes, toAudit, sets = {}, to }: Leaving = exits[exit]
-  for (const key of removes) session.remove(key)
-  const audit = session.get('parentjobid')
-  if (toAudit && audit) session.set('currentjobid', audit)
-  for (const [key, value] of Object.entries(sets)) session.set(key as SessionKey, value)
+  const to = exits[exit]
+  if (to === 'audit') return returnToAudit()
+  closeJob()
   return stands(to) ? to : 'home'
 }
 
@@ -77,8 +63,6 @@ export interface Visit {
 export type Outcome = { exit: Exit } | { refusal: Refusal | null }
 
 /** Its id may change while the server is asked. */
-const currentJobId = () => session.get('currentjobid')!
-
 const closed = (what: 'Completed' | 'Paused' | 'Cancelled' | 'Rejected', jobId: string) => {
   const dialog = { Completed: 'complete', Paused: 'pause', Cancelled: 'cancel', Rejected: 'reject' }[what]
   return logInfo({
@@ -87,7 +71,7 @@ const closed = (what: 'Completed' | 'Paused' | 'Cancelled' | 'Rejected', jobId: 
   })
 }
 
-export const isRejected = async () => (await GetCurrentJobStatus_ForJobId(currentJobId())) === JobStatus.Rejected
+export const isRejected = async () => (await GetCurrentJobStatus_ForJobId(currentJob().id)) === JobStatus.Rejected
 
 async function UpdateJobLocalCopy_JobMain(jobId: string, isComplete: boolean, settings: CompanySettings, tx: Queries) {
   await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
@@ -103,29 +87,30 @@ async function pauseWith(jobId: string, settings: CompanySettings, tx: Queries) 
 /** Asks where tyres were taken for the job and not fitted. */
 export async function completeJob({ settings, photos, mileageComment, picked }: Visit, isStockRight: () => Promise<boolean>): Promise<Outcome> {
   if (await isRejected()) return { exit: 'foundRejected' }
-  return duringCompletion(currentJobId(), async () => {
-    const jobId = currentJobId()
+  return duringCompletion(currentJob().id, async () => {
+    const jobId = currentJob().id
     await AddMileagePhotoToJob(jobId, photos, mileageComment)
     const refusal = await firstRefusal({ jobId, settings, hasRegistrationPhoto: photos.registration !== null })
     if (refusal) return { refusal }
 
     const settle = async (tx: Queries) => {
-      await InspectionCheck(currentJobId(), tx)
-      await SaveAdditionalPhotos_JobMain(currentJobId(), photos, tx)
+      const { id, vehicle } = currentJob()
+      await InspectionCheck(id, vehicle?.wheelPositions, tx)
+      await SaveAdditionalPhotos_JobMain(id, photos, tx)
     }
     const isLive = usesLiveStock(settings)
     let hasUnfittedTyres = false
     if (isLive) {
       await transaction(settle)
-      const unmatched = await ValidateFittedStock(currentJobId())
+      const unmatched = await ValidateFittedStock(currentJob().id)
       if (unmatched) return { refusal: unmatched }
-      hasUnfittedTyres = (await GetUnassignedAllocatedTyreStockByJobId(currentJobId())).length > 0
+      hasUnfittedTyres = (await GetUnassignedAllocatedTyreStockByJobId(currentJob().id)).length > 0
       if (hasUnfittedTyres && !(await isStockRight())) return { refusal: null }
     }
 
-    await VehicleDiscrepancyCheck_PauseOrComplete(currentJobId())
+    await VehicleDiscrepancyCheck_PauseOrComplete(currentJob().id)
     await transaction(async tx => {
-      const id = currentJobId()
+      const id = currentJob().id
       if (isLive) {
         await ProcessCasingsToSend(id, settings, tx)
         await ProcessLiveStockAdded_JobMain(id, picked, settings, tx)
@@ -135,20 +120,20 @@ export async function completeJob({ settings, photos, mileageComment, picked }: 
       await UpdateJobLocalCopy_JobMain(id, true, settings, tx)
       await AddJobToUploadQueue(id, true, tx)
     })
-    await closed('Completed', currentJobId())
+    await closed('Completed', currentJob().id)
     return { exit: 'completed' }
   })
 }
 
 /** Where the audit has found the vehicle. */
 const seen = (lastInspected: string, tx: Queries) => {
-  const { vehicleId, locationid } = currentVehicle()!
+  const { vehicleId, locationid } = currentJob().vehicle!
   return UpdateAuditVehicleData(vehicleId, locationid, lastInspected, tx)
 }
 
 async function beginPause({ photos, mileageComment }: Visit) {
-  await saveHeldPhotos(currentJobId(), photos, mileageComment)
-  await VehicleDiscrepancyCheck_PauseOrComplete(currentJobId())
+  await saveHeldPhotos(currentJob().id, photos, mileageComment)
+  await VehicleDiscrepancyCheck_PauseOrComplete(currentJob().id)
 }
 
 export async function pauseJob(visit: Visit): Promise<Outcome> {
@@ -156,13 +141,13 @@ export async function pauseJob(visit: Visit): Promise<Outcome> {
   const { settings, inspection, picked } = visit
   await beginPause(visit)
   await transaction(async tx => {
-    const jobId = currentJobId()
+    const jobId = currentJob().id
     await pauseWith(jobId, settings, tx)
     if (inspection !== 'audit') return ProcessLiveStockAdded_JobMain(jobId, picked, settings, tx)
     await seen('NULL', tx)
     await UpdateVehicleAuditInspectType(jobId, true, false, tx)
   })
-  await closed('Paused', currentJobId())
+  await closed('Paused', currentJob().id)
   return { exit: inspection === 'audit' ? 'auditPaused' : 'paused' }
 }
 
@@ -171,12 +156,12 @@ export async function completeInspection(visit: Visit): Promise<Outcome> {
   if (await isRejected()) return { exit: 'foundRejected' }
   const { settings } = visit
   await beginPause(visit)
-  await transaction(tx => pauseWith(currentJobId(), settings, tx))
-  await closed('Paused', currentJobId())
-  const refusal = await AllRequiredDataEntered({ jobId: currentJobId(), settings, hasRegistrationPhoto: false })
+  await transaction(tx => pauseWith(currentJob().id, settings, tx))
+  await closed('Paused', currentJob().id)
+  const refusal = await AllRequiredDataEntered({ jobId: currentJob().id, settings, hasRegistrationPhoto: false })
   if (refusal) return { refusal }
   await transaction(async tx => {
-    const jobId = currentJobId()
+    const jobId = currentJob().id
     await SetEndDateForAuditChild(jobId, tx)
     await SetTotalMinutesWorkedForAuditChild(jobId, tx)
     await seen(localDateTimeText(), tx)
@@ -189,21 +174,21 @@ export async function completeInspection(visit: Visit): Promise<Outcome> {
 /** For jobs that were made on the device. What was recorded before goes to the server first. */
 export async function cancelJob({ settings, inspection }: Visit): Promise<Outcome> {
   if (await isRejected()) return { exit: 'foundRejected' }
-  await VehicleDiscrepancyCheck_PauseOrComplete(currentJobId())
+  await VehicleDiscrepancyCheck_PauseOrComplete(currentJob().id)
   await transaction(async tx => {
-    const jobId = currentJobId()
+    const jobId = currentJob().id
     await CancelLiveStock(jobId, tx)
     await pauseWith(jobId, settings, tx)
     await AddCancelledJobToUploadQueue(jobId, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
   })
-  await closed('Cancelled', currentJobId())
+  await closed('Cancelled', currentJob().id)
   return { exit: inspection === 'audit' ? 'auditCancelled' : inspection === 'individual' ? 'individualCancelled' : 'cancelled' }
 }
 
 /** For jobs of the server. */
 export async function rejectJob(rejection: Rejection, { settings }: Visit): Promise<Outcome> {
-  const jobId = currentJobId()
+  const jobId = currentJob().id
   await markJobRejected(jobId, rejection, settings)
   await closed('Rejected', jobId)
   return { exit: 'rejected' }

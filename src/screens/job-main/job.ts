@@ -2,8 +2,8 @@ import { localDateTimeText } from '@/device/clock'
 import { deviceIdentifier } from '@/device/identity'
 import { session } from '@/device/stores'
 import { CreateLogEntry, message, Reported, told } from '@/database/log'
-import { isSet } from '@/database/text'
 import { GetCountOfUnassignedWorkItems } from '@/jobs/counts'
+import { inspectOn } from '@/jobs/currentJob'
 import { GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy } from '@/jobs/inspections'
 import { inspectionOf } from '@/jobs/kind'
 import { UpdateCurrentTyreDetails_All } from '@/jobs/latestTyres'
@@ -70,14 +70,6 @@ async function readPolicies({ fleetid }: Job) {
   return [...await GetTabletPolicyDetails_ByFleetId(fleetid) ?? [], ...(fleet ? await GetCompanyPolicies_ByFleetCompanyId(fleet.companyid) : [])]
 }
 
-function readInspection(job: Job) {
-  const inspection = inspectionOf(job)
-  if (inspection === 'individual') session.set('individualAudit', 'true')
-  else session.remove('individualAudit')
-  if (inspection) session.set('auditType', 'fullInspect')
-  return inspection
-}
-
 function notOpened(jobId: string, what: string, error: unknown): Reported {
   if (error instanceof Reported && error.shown) return error
   if (!(error instanceof Reported)) {
@@ -92,12 +84,12 @@ export async function openJob(jobId: string, settings: CompanySettings = {}) {
   const job = await readJob(jobId)
   if (!job) throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
   try {
-    const inspection = readInspection(job)
+    const inspection = inspectionOf(job)
+    inspectOn('job-main', inspection)
     const vehicleTypes = await readVehicleTypes(job.vehicleTypeId, settings)
     const work = await readWork(jobId, job)
     const isTabletInitiated = job.tabletinitiated === 'true'
     session.set('isTabletInitiated', String(isTabletInitiated))
-    if (isSet(job.batchnumber)) session.set('currentJobBatchNumber', job.batchnumber!)
     return {
       ...namesOf(job),
       ...work,

@@ -2,9 +2,10 @@ import { database } from '@/database/connection'
 import { failure, told } from '@/database/log'
 import { run } from '@/database/query'
 import { encodeText, type Id } from '@/database/text'
+import { currentJob } from '@/jobs/currentJob'
 import { axlesOf } from '@/vehicles/axleConfig'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
-import { currentVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
+import { setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
 import { vehicleOf } from '@/vehicles/record'
 import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 
@@ -32,7 +33,7 @@ async function readVehicle(vehicleId: string): Promise<CurrentVehicle | null> {
 /** Makes the job's vehicle the current one; null where the device does not hold it. The job's own axles go before the vehicle's. */
 export async function FindVehicleDetails(vehicleId: Id, jobAxleConfig: string | null): Promise<CurrentVehicle | null> {
   const id = String(vehicleId)
-  const held = currentVehicle()
+  const held = currentJob().vehicle
   const vehicle = held && String(held.vehicleId) === id && id !== placeholder ? held : await readVehicle(id)
   if (!vehicle) return null
   if (jobAxleConfig) {

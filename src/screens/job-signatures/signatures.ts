@@ -4,11 +4,11 @@ import { failure } from '@/database/log'
 import { all, oneDecoded } from '@/database/query'
 import { encodeText, flagOf } from '@/database/text'
 import { session } from '@/device/stores'
+import { currentJob } from '@/jobs/currentJob'
 import { AddOrUpdateJobPhoto_MultipleDetails, GetVehicleAfterPhotoDetailsByJob, storeOnlyPhoto } from '@/jobs/photos'
 import { changeJob } from '@/jobs/updates'
 import { summarizeWork, type WheelSummary } from '@/jobs/workSummary'
 import type { CompanySettings } from '@/server/companySettings'
-import { currentVehicle } from '@/vehicles/current'
 
 export interface ClosingPhoto {
   image: string
@@ -42,7 +42,7 @@ export interface JobSignOff extends SignOff {
 
 /** Of the wheels that the vehicle has. */
 export async function readSummary(jobId: string): Promise<WheelSummary[]> {
-  const wheels = currentVehicle()?.wheelPositions ?? []
+  const wheels = currentJob().vehicle?.wheelPositions ?? []
   const work = await summarizeWork(jobId, failure('PopulateSummaryTable', 'Failed to read the work of the job', 203, 'job-signatures'))
   return work.filter(({ wheelPosition }) => wheels.includes(wheelPosition))
 }

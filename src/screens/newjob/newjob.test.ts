@@ -41,8 +41,8 @@ test('a job for a vehicle that the device holds, with what its risk assessment s
   expect(id).toMatch(/^D1_77_.*_1$/)
   expect(await rows('select type, jobid from uploadqueue order by id')).toEqual([['PendingNewJob', id], ['riskAssessmentAnswers', id]])
   expect(await rows('select jobId from cache_riskassessmentanswers union all select wheelposition from currentjob_latesttyrevalues')).toEqual([[id]])
-  expect((['currentjobid', 'currentJobBatchNumber', 'currentVehicleType'] as const).map(key => session.get(key)))
-    .toEqual([id, id, '{"vehicleTypeId":2,"vehicleTypeName":"Van"}'])
+  expect((['currentjobid', 'currentVehicleType'] as const).map(key => session.get(key)))
+    .toEqual([id, '{"vehicleTypeId":2,"vehicleTypeName":"Van"}'])
 })
 
 test('without a registration the server gets the fleet number, the job what its vehicle has', async () => {

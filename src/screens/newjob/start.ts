@@ -6,7 +6,7 @@ import type { Choice } from '@/database/query'
 import { words } from '@/database/rows'
 import { isSet, wholeNumber } from '@/database/text'
 import { CreateNewJob } from '@/jobs/newJob'
-import { openJob } from '@/jobs/openJob'
+import { openJob } from '@/jobs/currentJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
 import { AddNewVehicleToUploadQueue } from '@/upload/newVehicles'
 import { AddNewVehicleToDatabase, GetVehicleDetailsById } from '@/vehicles/cache'
@@ -70,6 +70,5 @@ export async function ProcessStart({ jobTypeId, location, vehicle: { is, fleetId
     }, answers, { vehiclevrm: words(vrm), drivername: '', vehicleTypeId, osvaxleconfig: vehicle.osvaxleconfig }, tx)
   })
   setCurrentVehicleType(vehicleType && { vehicleTypeId: vehicleTypeId!, vehicleTypeName: vehicleType.text })
-  session.set('currentJobBatchNumber', jobId)
   return openJob(jobId, jobTypeId)
 }

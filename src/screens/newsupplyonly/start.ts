@@ -1,7 +1,7 @@
 import type { ScreenName } from '@/device/page'
 import { JobType } from '@/database/kinds'
 import { CreateNewJob } from '@/jobs/newJob'
-import { openJob } from '@/jobs/openJob'
+import { openJob } from '@/jobs/currentJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
 
 /** Makes the job, which has no vehicle, and makes it the current one. Gives the screen on which it is worked on. */

@@ -5,7 +5,7 @@ import { device, session } from '@/device/stores'
 import { loadInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
 import { setCurrentVehicle } from '@/vehicles/current'
 import {
-  cancelAuditInspection, completeAuditInspection, hasTreadDepth, inspectionMode, loadRows, pauseAuditInspection, returnToAudit, SaveDetails,
+  cancelAuditInspection, completeAuditInspection, hasTreadDepth, loadRows, pauseAuditInspection, SaveDetails,
 } from './inspection'
 
 const jobId = '845001'
@@ -88,14 +88,4 @@ test('a cancelled one goes to the server as it was, then its cancellation', asyn
   await cancelAuditInspection()
   expect(await job('status, VersionNumOnPause')).toEqual([15, '3.5'])
   expect((await rows('select type from uploadqueue order by id')).flat()).toEqual(['pause', 'cancel'])
-  session.set('parentjobid', '840000')
-  returnToAudit()
-  expect([session.get('currentjobid'), session.get('job_current_type')]).toEqual(['840000', '4'])
 })
-
-test.each([['5', null, 'audit'], ['5', 'true', 'audit'], ['2', 'true', 'individual'], ['2', null, null], ['1', 'true', null]])(
-  'a job of type %s, individual: %s, is inspected as %s', (type, individual, mode) => {
-    session.set('job_current_type', type)
-    if (individual) session.set('individualAudit', individual)
-    expect(inspectionMode()).toBe(mode)
-  })

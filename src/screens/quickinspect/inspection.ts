@@ -1,24 +1,20 @@
 import { localDateTimeText } from '@/device/clock'
-import { stands, type ScreenName } from '@/device/page'
-import { session } from '@/device/stores'
 import {
   CompleteVehicleAudit, PauseQuickInspectAudit, SetEndDateForAuditChild, SetTotalMinutesWorkedForAuditChild, UpdateAuditVehicleData,
   UpdateVehicleAuditInspectType,
 } from '@/audits/jobs'
 import { transaction, type Queries } from '@/database/connection'
-import { JobStatus, JobType } from '@/database/kinds'
+import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import { choice, reading, tick, words } from '@/jobs/cells'
 import { ProcessQuickInspections, RetrieveDetailsFromDatabase, type Cells } from '@/jobs/inspectionItems'
 import { saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
-import type { Inspection } from '@/jobs/kind'
-import { currentJobId } from '@/jobs/openJob'
+import { currentJob } from '@/jobs/currentJob'
 import { roundStringNumber } from '@/jobs/rounding'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
-import { currentVehicle } from '@/vehicles/current'
 
 /** What is found at one wheel. The readings are as typed. */
 export type QuickInspectionRow = {
@@ -51,20 +47,13 @@ export const cells: Cells<QuickInspectionRow> = {
 export const decimals = { treadDepthOuter: 1, treadDepthMiddle: 1, treadDepthInner: 1, pressure: 2 } as const
 
 export async function loadRows(): Promise<QuickInspectionRow[]> {
-  const rows = await RetrieveDetailsFromDatabase(currentJobId(), currentVehicle()?.wheelPositions ?? [], cells)
+  const rows = await RetrieveDetailsFromDatabase(currentJob().id, currentJob().vehicle?.wheelPositions ?? [], cells)
   for (const row of rows) {
     for (const [field, places] of Object.entries(decimals) as [keyof typeof decimals, number][]) {
       if (row[field]) row[field] = roundStringNumber(row[field], places, 3) ?? row[field]
     }
   }
   return rows
-}
-
-/** Null for a job that is no inspection. One of an audit stays that, whatever was inspected before. */
-export function inspectionMode(): Inspection | null {
-  const type = Number(session.get('job_current_type'))
-  if (type === JobType.FleetInspection) return 'audit'
-  return type === JobType.ScheduledWork && session.get('individualAudit') !== null ? 'individual' : null
 }
 
 export const hasTreadDepth = ({ treadDepthOuter, treadDepthMiddle, treadDepthInner }: QuickInspectionRow) =>
@@ -78,8 +67,8 @@ export interface Sheet {
 
 export const SaveDetails = ({ rows, photos }: Sheet, on?: Queries) =>
   transaction(async tx => {
-    await saveInspectionPhotos(currentJobId(), photos, 'Quick Inspect', tx)
-    await ProcessQuickInspections(currentJobId(), rows, cells, tx)
+    await saveInspectionPhotos(currentJob().id, photos, 'Quick Inspect', tx)
+    await ProcessQuickInspections(currentJob().id, rows, cells, tx)
   }, on)
 
 const CheckForWorkitems = async (jobId: string, tx: Queries) =>
@@ -88,7 +77,7 @@ const CheckForWorkitems = async (jobId: string, tx: Queries) =>
 
 /** Where the audit has found the vehicle. */
 const seen = (lastInspected: string, tx: Queries) => {
-  const { vehicleId, locationid } = currentVehicle()!
+  const { vehicleId, locationid } = currentJob().vehicle!
   return UpdateAuditVehicleData(vehicleId, locationid, lastInspected, tx)
 }
 
@@ -96,7 +85,7 @@ const seen = (lastInspected: string, tx: Queries) => {
 export const completeAuditInspection = (sheet: Sheet, on?: Queries) =>
   transaction(async tx => {
     await SaveDetails(sheet, tx)
-    const jobId = currentJobId()
+    const jobId = currentJob().id
     if (!(await CheckForWorkitems(jobId, tx))) return false
     await seen(localDateTimeText(), tx)
     await SetEndDateForAuditChild(jobId, tx)
@@ -111,29 +100,20 @@ export const pauseAuditInspection = (sheet: Sheet, on?: Queries) =>
   transaction(async tx => {
     await SaveDetails(sheet, tx)
     await seen('NULL', tx)
-    await UpdateVehicleAuditInspectType(currentJobId(), false, true, tx)
-    await PauseQuickInspectAudit(currentJobId(), tx)
+    await UpdateVehicleAuditInspectType(currentJob().id, false, true, tx)
+    await PauseQuickInspectAudit(currentJob().id, tx)
   }, on)
 
 /** What was saved before goes to the server first. */
 export async function cancelAuditInspection() {
   await transaction(async tx => {
-    const jobId = currentJobId()
+    const jobId = currentJob().id
     await UpdateJobLocalCopy(jobId, false, {}, tx)
     await AddJobToUploadQueue(jobId, false, tx)
     await AddCancelledJobToUploadQueue(jobId, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
   })
   await logInfo({
-    file: 'quickinspect', location: 'cancel child audit job confirm', description: `Cancelled job ${currentJobId()} (awaiting upload)`, details: 'Inspection',
+    file: 'quickinspect', location: 'cancel child audit job confirm', description: `Cancelled job ${currentJob().id} (awaiting upload)`, details: 'Inspection',
   })
-}
-
-/** The audit becomes the current job again. Gives the screen that is opened next. */
-export function returnToAudit(): ScreenName {
-  const audit = session.get('parentjobid')
-  if (audit) session.set('currentjobid', audit)
-  session.set('job_current_type', String(JobType.FleetAudit))
-  const screen: string = 'fleetauditmain'
-  return stands(screen) ? screen : 'home'
 }

@@ -1,8 +1,8 @@
 import { sql } from 'kysely'
-import { session } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
+import { currentJob } from '@/jobs/currentJob'
 import { DeleteWorkItem_ForWorkItemId } from '@/jobs/deletion'
 import { movePhotos } from '@/jobs/photos'
 import {
@@ -93,7 +93,7 @@ function inOrder(chosen: readonly Chosen[], stored: readonly Pick<WorkItem, 'id'
 /** Each work item goes to its wheel with all that belongs to it, or nothing does. */
 export const UpdateWorkItemWheelPositions = (chosen: readonly Chosen[], settings: CompanySettings) =>
   transaction(async tx => {
-    const jobId = session.get('currentjobid')!
+    const jobId = currentJob().id
     const stored = await all(tx.selectFrom('workitems').select(['id', 'wheelposition', 'lostposition'])
       .where('id', 'in', chosen.map(({ id }) => id)).orderBy('id'),
     failure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem', 205))

@@ -3,8 +3,8 @@ import { shallowReactive } from 'vue'
 import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all } from '@/database/query'
+import { currentJob } from '@/jobs/currentJob'
 import type { AxleType } from '@/vehicles/axleConfig'
-import { currentVehicle } from '@/vehicles/current'
 import { axleLetter } from '@/vehicles/wheelPositions'
 
 export interface ChosenAxle {
@@ -47,7 +47,7 @@ const unchecked = (description: string) => failure('button_remove on click', des
 
 /** Sent ones too. */
 export const CheckJobsForVehicle = async (on: Queries = database): Promise<string[]> =>
-  (await all(on.selectFrom('jobs').select('id').where(sql`cast(vehicleid as text)`, '=', String(currentVehicle()?.vehicleId)),
+  (await all(on.selectFrom('jobs').select('id').where(sql`cast(vehicleid as text)`, '=', String(currentJob().vehicle?.vehicleId)),
     unchecked('Failed to check for axles'))).map(({ id }) => id!)
 
 /** The jobs, of those given, that have work on the axle. */

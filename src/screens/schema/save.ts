@@ -1,12 +1,12 @@
-import { session } from '@/device/stores'
 import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { run } from '@/database/query'
 import { GetCountOfWorkItems_ForJobId } from '@/jobs/counts'
+import { currentJob } from '@/jobs/currentJob'
 import { UNASSIGNED, UpdateWorkItemWheelPosition_ForWheelPosition } from '@/jobs/workItems'
 import { AddAxleConfigChangeToUploadQueue } from '@/upload/axleChanges'
 import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
-import { currentVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
+import { setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
 import { axleLetter, CalculateWheelPositions } from '@/vehicles/wheelPositions'
 import type { EditedAxle } from './axles'
 
@@ -47,13 +47,13 @@ export async function saveAxles(edited: readonly EditedAxle[], before: Layout): 
   const wheelPositions = await CalculateWheelPositions(axles)
   if (shape({ axles, wheelPositions }) === shape(before)) return false
   return transaction(async tx => {
-    const { vehicleId } = currentVehicle()!
-    const jobId = session.get('currentjobid')!
+    const { vehicleId } = currentJob().vehicle!
+    const jobId = currentJob().id
     await AddAxleConfigChangeToUploadQueue(vehicleId, Date.now(), axles, tx)
     await storeAxles(vehicleId, jobId, axles, tx)
     const hasWork = before.wheelPositions.length > 0 && (await GetCountOfWorkItems_ForJobId(jobId, tx)) > 0
     if (hasWork) await AccountForMissingWheelPositions(jobId, before.wheelPositions, wheelPositions, edited, tx)
-    whenCommitted(() => setCurrentVehicle({ ...currentVehicle()!, axles, wheelPositions }))
+    whenCommitted(() => setCurrentVehicle({ ...currentJob().vehicle!, axles, wheelPositions }))
     return hasWork
   })
 }

@@ -1,17 +1,15 @@
-import { session } from '@/device/stores'
 import { transaction, type Queries } from '@/database/connection'
-import { JobType, WorkItemType } from '@/database/kinds'
+import { WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { answer, choice, reading, tick, wordsOrNull, type Cell } from '@/jobs/cells'
 import { ProcessQuickInspections, RetrieveDetailsFromDatabase, type Cells } from '@/jobs/inspectionItems'
 import { loadInspectionPhotos, saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
-import { currentJobId } from '@/jobs/openJob'
+import { currentJob } from '@/jobs/currentJob'
 import type { WorkItem } from '@/jobs/workItems'
 import { GetTabletTyreConditions } from '@/reference/choices'
 import { companySettings, type CompanySettings } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
-import { currentVehicle } from '@/vehicles/current'
 import { currentFieldRules } from '@/vehicles/type'
 import { isField, stateOf, type Field, type FieldRules } from './fields'
 
@@ -82,10 +80,10 @@ export async function openReport(): Promise<TyreReport> {
   const conditions = await inPassing(GetTabletTyreConditions()) ?? []
   return {
     settings,
-    rules: { vehicleType, isAudit: Number(session.get('job_current_type')) === JobType.FleetInspection },
+    rules: { vehicleType, isAudit: currentJob().inspection === 'audit' },
     conditions: conditions.map(({ id, conditionText }) => ({ value: id, text: conditionText })),
-    rows: await RetrieveDetailsFromDatabase(currentJobId(), currentVehicle()?.wheelPositions ?? [], cells),
-    photos: settings.AdditionalPhotosEnabled ? await loadInspectionPhotos(currentJobId()) : [],
+    rows: await RetrieveDetailsFromDatabase(currentJob().id, currentJob().vehicle?.wheelPositions ?? [], cells),
+    photos: settings.AdditionalPhotosEnabled ? await loadInspectionPhotos(currentJob().id) : [],
   }
 }
 
@@ -160,7 +158,7 @@ const besides = (before: WorkItem, after: Partial<WorkItem>): Partial<WorkItem> 
 
 export const SaveDetails = ({ rows, photos, rules }: TyreReport, on?: Queries) =>
   transaction(async tx => {
-    await saveInspectionPhotos(currentJobId(), photos, 'Tyre Report', tx)
+    await saveInspectionPhotos(currentJob().id, photos, 'Tyre Report', tx)
     const isShown = (field: keyof TyreReportRow) => !isField(field) || stateOf(field, rules).isShown
-    await ProcessQuickInspections(currentJobId(), rows, cells, tx, { isShown, besides })
+    await ProcessQuickInspections(currentJob().id, rows, cells, tx, { isShown, besides })
   }, on)

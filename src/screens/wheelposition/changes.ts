@@ -1,5 +1,6 @@
-import { JobType, WorkItemType } from '@/database/kinds'
+import { WorkItemType } from '@/database/kinds'
 import { device } from '@/device/stores'
+import type { Inspection } from '@/jobs/kind'
 import { roundStringNumber } from '@/jobs/rounding'
 import { chooseTyre } from '@/reference/tyreCascade'
 import { emptyValues, fieldsOf, type Field, type Key, type Part, type Values } from './fields'
@@ -81,7 +82,7 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
     tyreremovalreason: forgetOtherReason('work'),
     nocasingbarcode: suggestBarcode('work'),
     '30MinRetorque': retorque,
-    wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.mode === null && form.visit.jobType !== JobType.FleetInspection, 'wheelnuttorque'),
+    wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.mode === null && form.visit.inspection !== 'audit', 'wheelnuttorque'),
     wheelnuttorque: ({ typedPhotos, work, visit }) => torqueEntered(typedPhotos, work.values.wheelnuttorque, visit.settings),
     async notyreremoved(form) {
       if (!form.work.values.notyreremoved) return
@@ -166,7 +167,7 @@ const optionalInAudit = ['pattern', 'loadindex', 'speedrating', 'neworremould', 
 const optionalAlone = [...optionalInAudit, 'size', 'brand', 'plyrating', 'dotcode', 'pressure', 'pressureafter'] as const
 
 /** An inspection is a full one at every wheel: its type is fixed. */
-export async function inspectOnly(form: WheelForm, mode: 'audit' | 'individual') {
+export async function inspectOnly(form: WheelForm, mode: Inspection) {
   await set(form, 'work', 'worktype', FullInspection)
   form.mode = mode
   show(form, 'work', false, 'changewheelposition', 'wheelnuttorque', 'torquetag', 'torquewrenchnumber')

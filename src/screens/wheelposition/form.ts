@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import { WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
+import type { Inspection } from '@/jobs/kind'
 import { identityFields, isLocked as isTyreLocked, noTyre, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
 import type { CompanySettings } from '@/server/companySettings'
 import type { FieldRulesOfType } from '@/vehicles/type'
@@ -14,8 +15,8 @@ const { TyreFit, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkI
 export interface Visit {
   settings: CompanySettings
   hasLiveStock: boolean
-  jobType: number | null
-  isIndividualAudit: boolean
+  /** Null for a job that is no inspection. */
+  inspection: Inspection | null
   isPhone: boolean
   /** Its field rules; null where none are in force. */
   vehicleType: FieldRulesOfType | null
@@ -49,7 +50,7 @@ export interface WheelForm {
   services: number[]
   retorque: { original: string | null; current: string | null }
   /** Of an inspection: the type of the work is fixed. */
-  mode: 'audit' | 'individual' | null
+  mode: Inspection | null
   previousWorktype: number | null
   /** With what is stored of it, or with what the fitted tyre is. */
   isRemovedTyreFilled: boolean

@@ -5,8 +5,7 @@ import { missingPhotos, missingRepairPhotos, type PhotoForm, type PhotoKind } fr
 
 export const photoForm = ({ visit, work, services }: WheelForm): PhotoForm => ({
   settings: visit.settings,
-  jobType: visit.jobType ?? 0,
-  isIndividualAudit: visit.isIndividualAudit,
+  inspection: visit.inspection,
   vehicleType: visit.vehicleType,
   workType: work.values.worktype,
   services,

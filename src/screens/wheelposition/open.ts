@@ -1,16 +1,16 @@
 import { database, type Queries } from '@/database/connection'
-import { JobType, WorkItemType } from '@/database/kinds'
+import { WorkItemType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { oneDecoded, type Choice } from '@/database/query'
-import { decodeText, wholeNumber } from '@/database/text'
-import { device, session } from '@/device/stores'
+import { decodeText } from '@/database/text'
+import { device } from '@/device/stores'
+import { currentJob } from '@/jobs/currentJob'
 import { GetTyreBrandName_ForBrandId, GetPatternByPatternId } from '@/reference/catalogue'
 import { AllowFollowUpWorkForFleet } from '@/reference/fleets'
 import { identityFields, isSameChoice, judgeTyre, offerFor } from '@/reference/tyreCascade'
 import type { TyreIdentity } from '@/reference/tyreIdentity'
 import { companySettings, usesLiveStock } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
-import { currentVehicle } from '@/vehicles/current'
 import { currentFieldRules } from '@/vehicles/type'
 import { changes, inspectOnly, set } from './changes'
 import type { Part } from './fields'
@@ -35,14 +35,13 @@ async function readVisit({ goods, services }: Lists, notice: () => void): Promis
   return {
     settings,
     hasLiveStock: usesLiveStock(settings),
-    jobType: wholeNumber(session.get('job_current_type')),
-    isIndividualAudit: session.get('individualAudit') !== null,
+    inspection: currentJob().inspection,
     isPhone: device.get('displayMode') === 'phone',
     vehicleType,
     family: families[vehicleType?.vehicleTypeId ?? 0] ?? 'default',
     goods,
     services,
-    mayFollowUp: await AllowFollowUpWorkForFleet(currentVehicle()?.fleetId),
+    mayFollowUp: await AllowFollowUpWorkForFleet(currentJob().vehicle?.fleetId),
     wrenchNumber: decodeText(device.get('setting_torquewrenchnumber') ?? ''),
     notice,
   }
@@ -102,11 +101,11 @@ export async function PrepopulateRemovedTyreDetails(form: WheelForm) {
 
 /** What the fitter sees when the wheel opens: its work, or an empty form. */
 export async function openWheel(wheel: Wheel, notice: () => void) {
-  const lists = await readLists(wheel.jobId, currentVehicle()?.wheelPositions ?? [])
+  const lists = await readLists(wheel.jobId, currentJob().vehicle?.wheelPositions ?? [])
   const visit = await readVisit(lists, notice)
   const form = newForm(visit, {
     plainPhotos: await loadPlainPhotos(wheel),
-    typedPhotos: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, jobType: visit.jobType ?? 0 }),
+    typedPhotos: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, inspection: visit.inspection }),
   })
   // A quick inspection keeps what it had when its type was chosen.
   applyVehicleType(form)
@@ -115,8 +114,7 @@ export async function openWheel(wheel: Wheel, notice: () => void) {
   if (recorded) await load(form, recorded)
   if (!recorded?.isUnlisted) await RecommendWheelPositionDetails(form, wheel, recorded?.id ?? null)
   applyVehicleType(form)
-  if (visit.jobType === JobType.FleetInspection && !visit.isIndividualAudit) await inspectOnly(form, 'audit')
-  else if (visit.jobType === JobType.ScheduledWork && visit.isIndividualAudit) await inspectOnly(form, 'individual')
+  if (visit.inspection) await inspectOnly(form, visit.inspection)
   for (const part of ['work', 'removed'] as const) await offerFor(tyreOf(form, part), tyreRules(form, part))
   if (takesWrenchNumber(form) && visit.wrenchNumber) form.work.values.torquewrenchnumber = visit.wrenchNumber
   const stored: StoredWork = {

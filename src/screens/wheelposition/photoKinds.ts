@@ -1,12 +1,12 @@
-import { JobType, WorkItemType } from '@/database/kinds'
+import { WorkItemType } from '@/database/kinds'
 import { wholeNumber } from '@/database/text'
+import type { Inspection } from '@/jobs/kind'
 import type { CompanySettings } from '@/server/companySettings'
 
 /** What of the form decides on the photos. Texts stand as the fields show them. */
 export interface PhotoForm {
   settings: CompanySettings
-  jobType: number
-  isIndividualAudit: boolean
+  inspection: Inspection | null
   /** Its field rules; null where none are in force. */
   vehicleType: Partial<Record<'DamageSize' | 'TorquedTo' | 'TorqueTagNumber' | 'TorqueWrenchNumber', number | null>> | null
   workType: number | null
@@ -46,8 +46,8 @@ export const isAmount = (text: string) => (wholeNumber(text) ?? 0) !== 0
 
 const always = () => true
 const never = () => false
-export const isWorkedOn = ({ settings, jobType }: Pick<PhotoForm, 'settings' | 'jobType'>) =>
-  settings.AdditionalPhotosEnabled === true && jobType !== JobType.FleetInspection
+export const isWorkedOn = ({ settings, inspection }: Pick<PhotoForm, 'settings' | 'inspection'>) =>
+  settings.AdditionalPhotosEnabled === true && inspection !== 'audit'
 const isRepaired: Rule = ({ settings, services }) => settings.AdditionalPhotosEnabled === true && services.some(type => repairs.includes(type))
 const isTorqueChecked: Rule = ({ wheelRemoved, vehicleType }) => wheelRemoved === true && vehicleType !== null
 
@@ -234,7 +234,7 @@ const missing = (form: PhotoForm, photos: TypedPhotos, ofRepair: boolean) => are
 
 /** Those without which the wheel is not saved. None of what the form hides; the removed tyre's also while its details are closed. */
 export const missingPhotos = (form: PhotoForm, photos: TypedPhotos) =>
-  form.jobType === JobType.FleetInspection || form.isIndividualAudit ? [] : missing(form, photos, false)
+  form.inspection ? [] : missing(form, photos, false)
 
 /** Asked for in any job. */
 export const missingRepairPhotos = (form: PhotoForm, photos: TypedPhotos) => missing(form, photos, true)

@@ -9,7 +9,7 @@ import {
 const wheel = { jobId: '7', position: 'A1', label: `Position d'une roue` }
 const settings = { AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true }
 const fit: PhotoForm = {
-  settings, jobType: 1, isIndividualAudit: false, vehicleType: {}, workType: 1, services: [], wheelRemoved: null, noTyreRemoved: true,
+  settings, inspection: null, vehicleType: {}, workType: 1, services: [], wheelRemoved: null, noTyreRemoved: true,
   torque: '', torqueTag: '',
 }
 
@@ -82,7 +82,7 @@ test('of some kinds all photos are shown and go together, of others the latest',
   expect(images(again, 'Torque')).toEqual([])
   expect((await stored()).map(([, image]) => image)).toEqual(['one', 'inspection', 'plain'])
   expect(images(await PopulateAdditionalPhotos(wheel, fit), 'Torque')).toEqual(['one'])
-  expect(images(await PopulateAdditionalPhotos(wheel, { ...fit, jobType: 5 }), 'Torque')).toEqual([])
+  expect(images(await PopulateAdditionalPhotos(wheel, { ...fit, inspection: 'audit' }), 'Torque')).toEqual([])
 })
 
 test('a typed photo that could not be stored does not count as taken, and one that could not be deleted still does', async () => {
@@ -122,7 +122,7 @@ test.each<[string, Partial<PhotoForm>, PhotoKind[]]>([
 
 test('no photo is demanded of an inspection, or where the company leaves it to the fitter', async () => {
   const photos = await PopulateAdditionalPhotos(wheel, fit)
-  const forms: Partial<PhotoForm>[] = [{ jobType: 5 }, { isIndividualAudit: true }, { settings: { AdditionalPhotosEnabled: true } }]
+  const forms: Partial<PhotoForm>[] = [{ inspection: 'audit' }, { inspection: 'individual' }, { settings: { AdditionalPhotosEnabled: true } }]
   for (const form of forms) expect(missingPhotos({ ...fit, ...form }, photos)).toEqual([])
 })
 

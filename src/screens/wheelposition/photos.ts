@@ -76,7 +76,7 @@ function hold({ held }: TypedPhotos, kind: PhotoKind, id: number, image: string)
 }
 
 /** Where they can't be read, the screen opens without them. */
-export async function PopulateAdditionalPhotos({ jobId, position }: Wheel, form: Pick<PhotoForm, 'settings' | 'jobType'>): Promise<TypedPhotos> {
+export async function PopulateAdditionalPhotos({ jobId, position }: Wheel, form: Pick<PhotoForm, 'settings' | 'inspection'>): Promise<TypedPhotos> {
   const none = Object.fromEntries(kinds.map(([kind]) => [kind, []])) as unknown as TypedPhotos['held']
   const photos = { held: none, forceTorquePhoto: false }
   const stored = isWorkedOn(form) ? await inPassing(GetPhotoDetailsByJobAndWheelPosition(jobId, position)) : null

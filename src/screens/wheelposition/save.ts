@@ -5,7 +5,7 @@ import { failure, logInfo } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf } from '@/database/text'
-import { session } from '@/device/stores'
+import { currentJob } from '@/jobs/currentJob'
 import { DeletePhotosByPositionAndJobId, UpdateWorkItemPhotoPositions } from '@/jobs/photos'
 import { GetWorkItemAPIId_ForId, UpdateWorkItemWheelPosition_ForWheelPosition } from '@/jobs/workItems'
 import { NONE, type TyreIdentity } from '@/reference/tyreIdentity'
@@ -151,7 +151,7 @@ async function UpdateWheelPositionForAllWorkItems({ work, visit }: WheelForm, { 
 
 /** The job can have got the server's id meanwhile, and work can have gone. */
 async function present(wheel: Wheel, { id }: StoredWork, tx: Queries) {
-  const jobId = session.get('currentjobid')!
+  const jobId = currentJob().id
   const row = id === null ? null : await one(tx.selectFrom('workitems').select(['id', ...tyreColumns]).where('id', '=', id).where('jobid', '=', jobId),
     failure('UpdateExistingDetails', 'Failed to look for the existing work item', 203, file))
   return { now: { ...wheel, jobId }, existing: row }
@@ -187,7 +187,7 @@ export async function SaveWheelPositionDetails(
 /** The work with what belongs to it; with the last of the wheel its photos and stock too. */
 export const DeleteExistingDetails = (id: number, { position }: Wheel, settings: CompanySettings) =>
   transaction(async tx => {
-    const jobId = session.get('currentjobid')!
+    const jobId = currentJob().id
     const remove = (key: 'id' | 'parentworkitemid', location: string, told: string) =>
       run(tx.deleteFrom('workitems').where(key, '=', id), failure(location, `Failed to delete ${told}`, 204, file))
     await remove('id', 'DeleteExistingDetails', 'the work item')

@@ -1,4 +1,4 @@
-import { JobType, WorkItemType } from '@/database/kinds'
+import { WorkItemType } from '@/database/kinds'
 import type { Key, Part } from './fields'
 import { mark, show, type Visit, type WheelForm } from './form'
 
@@ -74,10 +74,10 @@ const inOrder = Object.entries(rules) as [Setting, Rule][]
 
 /** Has the last word on what the type of the work has marked and shown. */
 export function applyVehicleType(form: WheelForm) {
-  const { settings, jobType, vehicleType } = form.visit
+  const { settings, inspection, vehicleType } = form.visit
   const workType = form.work.values.worktype
   if (!settings.EnableVehicleTypes) return
-  if (jobType === JobType.FleetInspection || workType === QuickInspection) {
+  if (inspection === 'audit' || workType === QuickInspection) {
     mark(form, 'work', false, 'wheelnuttorque')
     return
   }

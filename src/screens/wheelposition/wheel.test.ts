@@ -263,7 +263,6 @@ test('a quick inspection takes one tread depth, where any is shown', async () =>
 test.each([
   ['5', false, 'audit', ['brand', 'size']],
   ['2', true, 'individual', []],
-  ['5', true, null, null],
   ['2', false, null, null],
 ])('inspections: a job of type %s, one of its own %s', async (jobType, isIndividual, mode, demanded) => {
   session.set('job_current_type', jobType)
