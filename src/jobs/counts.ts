@@ -5,6 +5,7 @@ import { failure } from '@/database/log'
 import { count } from '@/database/query'
 import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
 import { isOnHold, isToDo } from './lists'
+import { withoutWheel } from './workItems'
 
 const jobCounter = (location: string, told: string, which: RawBuilder<unknown>) => (on: Queries = database) =>
   count('jobs', failure(location, `Failed to get number of ${told}`, 203), on, which)
@@ -30,7 +31,7 @@ export const GetCountOfWorkItems_ForJobId = (jobId: string, on: Queries = databa
 /** Work for a wheel that has lost its place on the vehicle, or never had one. */
 export const GetCountOfUnassignedWorkItems = (jobId: string, on: Queries = database) =>
   count('workitems', failure('GetCountOfUnassignedWorkItems', `Failed to get number of unassigned work items for job ${jobId}`, 203), on,
-    sql`jobid = ${jobId} and parentworkitemid is null and coalesce(wheelposition, '') in ('UNASSIGNED', 'UNKNOWN', '')
+    sql`jobid = ${jobId} and parentworkitemid is null and coalesce(wheelposition, '') in (${sql.join(withoutWheel)})
       and workitemtypeid in (select id from cache_workitemtypes where classificationid = 1)`)
 
 /** Held ones too. */

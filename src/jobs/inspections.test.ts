@@ -46,8 +46,8 @@ test.each<[string, Work[], wheelPositions: string[] | undefined, description: st
   expect(await rows('select location, description, iserror, errorcode from log')).toEqual([['InspectionCheck', description, isError, 0]])
 })
 
-test('work at wheels that the vehicle does not have adds to the count', async () => {
+test('work at wheels that the vehicle does not have adds to the count of that without a wheel', async () => {
   const count = (positions: string[], jobId = '7') => GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(positions, jobId, 2)
   await job([[fit, 'A1'], [fit, 'a1'], [fit, 'UNASSIGNED'], [fit, null], [goods, 'C1', null, 'false']])
-  expect([await count(wheels), await count([]), await count(wheels, '8')]).toEqual([5, 6, 2])
+  expect([await count(wheels), await count([]), await count(wheels, '8')]).toEqual([3, 4, 2])
 })

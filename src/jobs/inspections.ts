@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { CreateLogEntry, logInfo } from '@/database/log'
 import { SetInspectionType } from './updates'
-import { GetWorkitemsByJobId, type WorkItem } from './workItems'
+import { GetWorkitemsByJobId, withoutWheel, type WorkItem } from './workItems'
 
 const isPrimary = ({ isparent }: WorkItem) => isparent === 'true'
 
@@ -50,10 +50,10 @@ export async function InspectionCheck(jobId: string, wheelPositions: readonly st
   await SetInspectionType(jobId, quick, full, on)
 }
 
-/** Adds the primary work at wheels that the vehicle does not have. */
+/** Adds the primary work at wheels that the vehicle does not have. Work without a wheel is in the count already. */
 export async function GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(
   wheelPositions: readonly string[], jobId: string, currentCount: number, on: Queries = database,
 ): Promise<number> {
-  const primary = (await GetWorkitemsByJobId(jobId, on) ?? []).filter(isPrimary)
-  return currentCount + primary.length - primary.filter(standsAt(wheelPositions)).length
+  const atWheels = (await GetWorkitemsByJobId(jobId, on) ?? []).filter(item => isPrimary(item) && !withoutWheel.includes(item.wheelposition ?? ''))
+  return currentCount + atWheels.length - atWheels.filter(standsAt(wheelPositions)).length
 }

@@ -11,6 +11,9 @@ export type WorkItem = Selectable<Schema['workitems']>
 /** Where work stands that has no wheel. */
 export const UNASSIGNED = 'UNASSIGNED'
 
+/** As stored, of the fitter's work and of the server's; an empty cell says the same. */
+export const withoutWheel = [UNASSIGNED, 'UNKNOWN', '']
+
 const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
 
 /** The local id of an item that the server sent, or null. */

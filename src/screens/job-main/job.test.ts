@@ -30,10 +30,10 @@ test.each([
   [null, '', []],
 ])('a vehicle %j %j shows %j', (vrm, fleetNumber, plate) => expect(plateOf({ vrm, fleetNumber })).toEqual(plate))
 
-test('work that has no wheel on the vehicle is counted', async () => {
+test('work that has no wheel on the vehicle is counted once', async () => {
   const wheels = ['A1', 'B4', 'C1', 'UNASSIGNED']
   for (const wheel of wheels) await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, isparent) values ('7', ?, 1, 'true')`, wheel)
-  expect(await openJob('7')).toMatchObject({ name: '77', serverId: '7', plate: ["O'N 1", 'F1'], unassigned: 3, isTabletInitiated: false })
+  expect(await openJob('7')).toMatchObject({ name: '77', serverId: '7', plate: ["O'N 1", 'F1'], unassigned: 2, isTabletInitiated: false })
 })
 
 test('the vehicle in the session is kept as it is, but for the job\'s own axles', async () => {

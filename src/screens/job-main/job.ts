@@ -35,7 +35,6 @@ export function namesOf({ id, companyjobid }: Named) {
 export const plateOf = ({ vrm, fleetNumber }: Pick<CurrentVehicle, 'vrm' | 'fleetNumber'>) =>
   [...new Set([vrm, fleetNumber].filter(name => name?.trim()))]
 
-/** Work at "UNASSIGNED" counts twice. */
 export const UpdateUnassignedWorkItemsCounter = async (jobId: string, wheelPositions: readonly string[]) =>
   GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(wheelPositions, jobId, await GetCountOfUnassignedWorkItems(jobId))
 
