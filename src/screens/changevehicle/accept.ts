@@ -85,7 +85,7 @@ export async function acceptChange(named: string | null, texts: typeof changeVeh
   if (jobId === null && isHeld) return true
   if (jobId === null || !(await tellServer(jobId, screen))) {
     await screen.alert(isHeld ? texts.warning_changekept : texts.warning_notchanged)
-    return false
+    return isHeld
   }
   const vehicle = chosen(screen)
   // Where that fails, the upload finds out by itself that the server knows.

@@ -51,7 +51,7 @@ test.each([
   ['the server takes it', '10040', [], true, ['10040', 'false', '10040', '10040', 'moved'], undefined],
   ['there is no connection', '10040', [heartbeat], true, ['10040', 'true', '10040', '10040', 'not'], undefined],
   ["the server's job can not be read", '10040', [details], true, ['10040', 'true', '10040', '10040', 'not'], undefined],
-  ['the server refuses', '10040', [move], false, ['10040', 'true', '10040', '10040', 'not'], texts.warning_changekept],
+  ['the server refuses', '10040', [move], true, ['10040', 'true', '10040', '10040', 'not'], texts.warning_changekept],
   ['the vehicle was made here', 'T1', [], true, ['T1', 'true', 'T1', 'T1', 'not'], undefined],
 ])('a job that is held here, when %s', async (_, vehicle, answers, done, places, alert) => {
   await hold()
