@@ -9,13 +9,13 @@ import { CallFailed } from '@/server/failures'
 import { CheckJobAllocation, type ServerJobRecord } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
 
-/** Whether the job is still the fitter's. A check that fails is no yes. */
-export async function isStillAllocated(jobId: string): Promise<boolean> {
+/** Null where the job is still the fitter's: only the server's own no says that it has gone. Its silence is as no connection. */
+export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'notDownloaded' | null> {
   try {
-    return (await CheckJobAllocation(jobId)) === true
+    return (await CheckJobAllocation(jobId)) === true ? null : 'gone'
   } catch (error) {
-    if (error instanceof CallFailed) return false
-    throw error
+    if (!(error instanceof CallFailed)) throw error
+    return error.unanswered ? null : 'notDownloaded'
   }
 }
 
@@ -52,7 +52,8 @@ export async function AcceptJob(jobId: string, settings: CompanySettings, isFlee
   try {
     // On an earlier visit to the screen, after the list was filled for this one.
     if (countsAsAccepted(await GetCurrentJobStatus_ForJobId(jobId))) return 'accepted'
-    if (!(await isStillAllocated(jobId))) return 'gone'
+    const taken = await hindranceOfAllocation(jobId)
+    if (taken) return taken
     const job = await downloadJob(jobId)
     if (isHindrance(job)) return job
     if ((await IsFleetOnStop(job.fleetId)) && !(await isFleetWanted())) return 'declined'

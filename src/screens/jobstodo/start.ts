@@ -9,7 +9,7 @@ import type { RiskAnswers } from '@/jobs/riskAssessment'
 import { markStarted } from '@/jobs/steps'
 import type { ServerJobRecord } from '@/server/jobs'
 import { VehicleDiscrepancyCheck_JobsToDo } from '@/vehicles/discrepancy'
-import { isStillAllocated } from './accept'
+import { hindranceOfAllocation } from './accept'
 
 export type Start =
   /** The job is the current one, and is worked on there. */
@@ -34,7 +34,8 @@ function tell(jobId: string, jobTypeId: number, job: ServerJobRecord | null) {
 export async function startJob(
   jobId: string, jobTypeId: number, assessRisks: (jobTypeId: number, jobId: string) => Promise<RiskAnswers | null>,
 ): Promise<Start> {
-  if (!(await isStillAllocated(jobId))) return 'gone'
+  const taken = await hindranceOfAllocation(jobId)
+  if (taken) return taken
   let job: ServerJobRecord | null = null
   if (!(await CheckIfJobExists(jobId))) {
     const held = await holdJob(jobId, jobTypeId)

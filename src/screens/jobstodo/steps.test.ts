@@ -36,7 +36,7 @@ test('with live stock the server agrees first', async () => {
 
 test.each([
   [breakdown, {}, allocation, { body: false }, 'gone'],
-  [breakdown, {}, allocation, { status: 500 }, 'gone'],
+  [breakdown, {}, allocation, { status: 500 }, 'notDownloaded'],
   [breakdown, {}, details, { status: 403 }, 'notAllocated'],
   [breakdown, {}, details, { status: 0 }, 'notDownloaded'],
   [breakdown, {}, '/KorvelAPI/GetVehicleDetails', { body: null }, 'noVehicle'],
@@ -76,7 +76,8 @@ test('any other is fetched first', async () => {
 })
 
 test.each([
-  [allocation, { status: 500 }, 'gone'],
+  [allocation, { body: false }, 'gone'],
+  [allocation, { status: 500 }, 'notDownloaded'],
   [details, { status: 403 }, 'notAllocated'],
   [heartbeat, { status: 0 }, 'notDownloaded'],
   ['', {}, 'notAssessed'],
