@@ -22,7 +22,9 @@ beforeEach(async () => {
     setup() {
       const { riskForm, assessRisks } = useRiskAssessment(useScreen('home', async () => {}))
       assess = assessRisks
-      return () => riskForm.asked && h(RiskAssessment, { form: riskForm.asked, onSave: () => riskForm.answer() })
+      return () => riskForm.asked && h(RiskAssessment, {
+        form: riskForm.asked, close: async () => riskForm.answer(false), onSave: () => riskForm.answer(true),
+      })
     },
   }))
   app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))

@@ -6,19 +6,21 @@ import type { Screen } from './screen'
 
 /** The risk assessment before work starts. The screen shows `RiskAssessment` while `riskForm.asked` is set. */
 export function useRiskAssessment(screen: Screen) {
-  const riskForm = useDialog<RiskForm, void>()
+  /** Answered by whether it was saved, or given up. */
+  const riskForm = useDialog<RiskForm, boolean>()
 
   /**
    * Gives what `QueueRiskAnswers` stores in the transaction that starts the job: nothing where nothing is asked. Null where work must
-   * not start: the fitter has been told. A job that the device holds is given by its id: it keeps the answers of each attempt, and the
+   * not start: the fitter has been told, or has given it up. A job that the device holds is given by its id: it keeps the answers of each attempt, and the
    * form opens with them.
    */
   async function assessRisks(jobTypeId: number, jobId?: string): Promise<RiskAnswers | null> {
     const form = companySettings().RiskAssessmentEnabled ? await GetRiskForm(jobTypeId, jobId) : null
     if (!form) return []
-    await riskForm.ask(form)
+    const isSaved = await riskForm.ask(form)
     const { isPassed, answers } = judge(form)
     if (jobId !== undefined) await ReplaceAnswers(jobId, answers)
+    if (!isSaved) return null
     if (isPassed) return answers
     await screen.alert('Unable to start job until risk assessment is passed.')
     return null

@@ -6,9 +6,11 @@ import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
+import { session } from '@/device/stores'
 import JobsToDo from './JobsToDo.vue'
 
-vi.mock('@/device/backButton', () => ({ onBackButton: () => {} }))
+const device = vi.hoisted(() => ({ back: () => {} }))
+vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => void (device.back = pressed) }))
 
 const allocation = '/KorvelAPI/JobAllocationCheck'
 const details = '/TabletAPI/GetJobDetails_ForJobId'
@@ -103,4 +105,21 @@ test('what the server refuses to show is no longer on the list', async () => {
   expect(await told()).toMatchObject({ text: `This job (VantroID: ${job}) is no longer allocated to you.` })
   expect(shownJobs()).toEqual([other])
   expect((await asked()).some(({ path }) => path.endsWith('ReceivedByDevice_ForListOfJobs'))).toBe(true)
+})
+
+test('Back gives up a start in front of the risk assessment, which keeps its answers', async () => {
+  app.unmount()
+  await rows(`insert into jobs (id, jobtypeid, status) values (?, 1, 4)`, job)
+  await rows(`insert into cache_riskassessmentquestions (questionId, questionContent, type) values (1, 'Soft ground?', 1)`)
+  await rows('insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1)')
+  session.set('KorvelCompanySettings', '{"RiskAssessmentEnabled":true}')
+  await openScreen()
+  await press(`#button_startjob_${job}`)
+  expect((await found('#modal_riskassessment .second')).textContent).toBe(`Job Id: ${job}`)
+  await press('#btnStart_yes_1')
+  device.back()
+  await soon(() => expect(document.querySelector('#modal_riskassessment')).toBeNull())
+  await soon(() => expect(isReady(job)).toBe(true))
+  expect([prompts, await rows('select type from uploadqueue')]).toEqual([[], []])
+  expect(await rows('select isYesSelected from cache_riskassessmentanswers')).toEqual([['true']])
 })
