@@ -1,10 +1,9 @@
 import { database } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
-import { GetServerJobId } from '@/jobs/lookups'
+import { GetPendingJob, GetServerJobId } from '@/jobs/lookups'
 import { SetParentJobId } from '@/server/jobs'
-import { CallFailed } from '@/server/failures'
-import { keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
 
 const file = 'backgroundupload'
 const location = 'ProcessNewInspectionAuditId'
@@ -18,12 +17,7 @@ export async function ProcessNewInspectionAuditId({ jobid }: QueuedItem): Promis
     return remove()
   }
   const auditId = await GetServerJobId(inspection.parentjobid)
-  if (!auditId) return keep
-  try {
-    const answer = await SetParentJobId(jobid, auditId)
-    return answer === false || answer === 0 || answer === '' ? keep : remove()
-  } catch (error) {
-    if (!(error instanceof CallFailed)) throw error
-    return keep
-  }
+  if (!auditId) return (await GetPendingJob(inspection.parentjobid ?? '')) ? keep : tryAgain
+  const answer = await SetParentJobId(jobid, auditId)
+  return answer === false || answer === 0 || answer === '' ? tryAgain : taken()
 }

@@ -4,11 +4,11 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { isServerId } from '@/database/text'
-import { CallFailed, inPassing } from '@/server/failures'
+import { inPassing } from '@/server/failures'
 import { UpdateListOfAxleDetails } from '@/server/vehicles'
 import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
 import { UpdateVehicleOsvAxleConfig } from '@/vehicles/changes'
-import { hold, isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { hold, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
@@ -57,15 +57,24 @@ async function PushAxleConfigUpdate(change: AxleChange) {
   tell('PushAxleConfigUpdate Succeeded push to korvel.')
 }
 
-/** The server will not have the change: whatever names the vehicle waits until all is released. */
-const holdVehicle = (vehicleId: string) =>
-  hold(async tx => {
+const deleteChanges = async (ids: readonly number[], tx: Queries) => {
+  await run(tx.deleteFrom('queue_axleconfigs').where('id', 'in', ids),
+    failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file))
+  await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', ids),
+    failure('DeleteAxlesFromUploadQueue', 'Failed to delete axles from upload queue', 204, file))
+}
+
+/** Whatever names the vehicle waits until all is released. A change that is refused once more holds up nothing: the jobs tell of the axles too. */
+export async function refuseAxleConfig({ itemid, vehicleid, waited }: QueuedItem): Promise<Outcome> {
+  if (waited) return remove(tx => deleteChanges([itemid!], tx))
+  return hold(async tx => {
     const entry = { file, location: 'PushAxleConfigUpdate/ErrorHandler', code: 0, details: () => '' }
-    const told = `upload queue for items with vehicle ID ${vehicleId}`
-    await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'true' }).where('vehicleid', '=', vehicleId),
+    const told = `upload queue for items with vehicle ID ${vehicleid}`
+    await run(tx.updateTable('uploadqueue').set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) })).where('vehicleid', '=', vehicleid),
       { ...entry, description: `Failed to suspend ${told}` })
     await CreateLogEntry({ ...entry, details: '', description: `Supsended ${told}` }, tx)
   })
+}
 
 export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<Outcome> {
   const change = await ReadAxleConfigFromUploadQueue(itemid!)
@@ -76,20 +85,14 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
   const { vehicleId, axles } = change
   // The server has yet to make the vehicle.
   if (!isServerId(vehicleId)) return keep
-  try {
-    await PushAxleConfigUpdate(change)
-  } catch (error) {
-    if (!(error instanceof CallFailed)) throw error
-    return isRefusal(error) && ![403, 404].includes(error.status) ? holdVehicle(vehicleId) : keep
-  }
+  await PushAxleConfigUpdate(change)
   await inPassing(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
-  return remove(async tx => {
+  return taken(async tx => {
     const failed = failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file)
     // Earlier changes that wait all the same go too: sent now, they would take the new axles back.
-    const upToThis = (await all(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', vehicleId).where('id', '<=', itemid).returning('id'), failed))
-      .map(({ id }) => id)
+    const upToThis = (await all(tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId).where('id', '<=', itemid), failed))
+      .map(({ id }) => id!)
     await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', upToThis), failed)
-    await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', upToThis),
-      failure('DeleteAxlesFromUploadQueue', 'Failed to delete axles from upload queue', 204, file))
+    await deleteChanges(upToThis, tx)
   })
 }

@@ -1,48 +1,68 @@
 import type { TableName } from '@/database/schema/schema'
 import { ProcessNewInspectionAuditId } from './auditLinks'
-import { UploadAxleConfigChanges } from './axleChanges'
-import { ProcessCancelJobUpdate } from './cancellations'
-import { ProcessPendingNewJob } from './newJobs'
-import { keep, type Outcome, type QueuedItem } from './outcome'
-import { UploadQueuedJob } from './push'
+import { refuseAxleConfig, UploadAxleConfigChanges } from './axleChanges'
+import { ProcessCancelJobUpdate, refuseCancellation } from './cancellations'
+import { ProcessPendingNewJob, refuseNewJob } from './newJobs'
+import { keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { FailedToPushJobHandler, UploadQueuedJob } from './push'
 import type { QueueItemType } from './queue'
 import { ProcessRiskAssessmentAnswers } from './riskAnswers'
-import { ProcessFitterStatusUpdate, UploadStatusUpdate } from './statusUpdates'
+import { ProcessFitterStatusUpdate, refuseFitterStatusUpdate, refuseStatusUpdate, UploadStatusUpdate } from './statusUpdates'
 
 export interface ItemType {
   /** Where its details stand. Where the row is gone, or belongs to another job, there is nothing to send. */
   details?: TableName & `queue_${string}`
   /** It waits until the server knows its job. */
   namesJob?: true
+  /** The server's job gets a status by it: it goes in its turn, as a late one would take the job back. */
+  setsStatus?: true
+  /** Offers it to the server. A call that fails is let through, where it says no more than that. */
   handle: (item: QueuedItem) => Promise<Outcome>
+  /** Its end, where the server will not have it. */
+  refused: (item: QueuedItem, status: number) => Promise<Outcome>
+  /** A fault of the server's own (500) is no refusal yet. */
+  outlastsTrouble?: true
   /** What the log is told when the handler fails by a fault of its own. */
   failed: string | ((item: QueuedItem) => string)
 }
 
 const later = async () => keep
+const drop = async () => remove()
 
 export const itemTypes: Record<QueueItemType, ItemType> = {
-  PendingNewJob: { handle: ProcessPendingNewJob, failed: 'Failed to process new job' },
-  status: { details: 'queue_statusupdates', namesJob: true, handle: UploadStatusUpdate, failed: 'Failed to begin processing status update' },
+  PendingNewJob: { handle: ProcessPendingNewJob, refused: refuseNewJob, failed: 'Failed to process new job' },
+  status: {
+    details: 'queue_statusupdates', namesJob: true, setsStatus: true, outlastsTrouble: true,
+    handle: UploadStatusUpdate, refused: refuseStatusUpdate, failed: 'Failed to begin processing status update',
+  },
   pause: {
-    details: 'queue_jobs', namesJob: true, handle: item => UploadQueuedJob(item, false),
-    failed: 'Failed to begin processing paused job upload',
+    details: 'queue_jobs', namesJob: true, setsStatus: true,
+    handle: item => UploadQueuedJob(item, false), refused: FailedToPushJobHandler, failed: 'Failed to begin processing paused job upload',
   },
   complete: {
-    details: 'queue_jobs', namesJob: true, handle: item => UploadQueuedJob(item, true),
-    failed: 'Failed to begin processing completed job upload',
+    details: 'queue_jobs', namesJob: true, setsStatus: true,
+    handle: item => UploadQueuedJob(item, true), refused: FailedToPushJobHandler, failed: 'Failed to begin processing completed job upload',
   },
   cancel: {
-    details: 'queue_cancellations', namesJob: true, handle: ProcessCancelJobUpdate,
-    failed: 'Failed to begin processing job cancellation',
+    details: 'queue_cancellations', namesJob: true, setsStatus: true,
+    handle: ProcessCancelJobUpdate, refused: refuseCancellation, failed: 'Failed to begin processing job cancellation',
   },
-  axleconfig: { details: 'queue_axleconfigs', handle: UploadAxleConfigChanges, failed: 'Failed to begin processing axle config upload' },
-  fitterStatus: { namesJob: true, handle: ProcessFitterStatusUpdate, failed: 'Failed to process fitter status update' },
+  axleconfig: {
+    details: 'queue_axleconfigs', handle: UploadAxleConfigChanges, refused: refuseAxleConfig, failed: 'Failed to begin processing axle config upload',
+  },
+  fitterStatus: {
+    namesJob: true, setsStatus: true, outlastsTrouble: true,
+    handle: ProcessFitterStatusUpdate, refused: refuseFitterStatusUpdate, failed: 'Failed to process fitter status update',
+  },
   /** Stay until movements are replayed to the warehouse. */
-  LiveStockTransaction: { handle: later, failed: 'Failed to process livestock transaction' },
-  riskAssessmentAnswers: { namesJob: true, handle: ProcessRiskAssessmentAnswers, failed: 'Failed to process Risk Assessment Answers' },
+  LiveStockTransaction: { handle: later, refused: later, failed: 'Failed to process livestock transaction' },
+  /** Answers that the server will not have stay on the device. */
+  riskAssessmentAnswers: {
+    namesJob: true, outlastsTrouble: true,
+    handle: ProcessRiskAssessmentAnswers, refused: drop, failed: 'Failed to process Risk Assessment Answers',
+  },
   SetInspectionAuditId: {
-    namesJob: true, handle: ProcessNewInspectionAuditId,
+    namesJob: true, outlastsTrouble: true, handle: ProcessNewInspectionAuditId, refused: drop,
     failed: ({ jobid }) => `Failed to process new audit parent id for inspection job ${jobid}`,
   },
 }

@@ -1,13 +1,16 @@
 import { beforeEach, expect, test } from 'vitest'
-import { answers, asked, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
 import { transaction } from '@/database/connection'
 import type { CurrentVehicle } from '@/vehicles/current'
 import { moveHeldJob } from '@/vehicles/jobVehicle'
+import { AddCancelledJobToUploadQueue } from './cancellations'
 import { AddNewJobToUploadQueue, newTemporaryJobId, type MadeJob } from './newJobs'
 import { AddNewVehicleToUploadQueue } from './newVehicles'
+import { UploadQueue_ReleaseAllItems } from './queue'
 import { UploadCachedData } from './run'
+import { AddJobToUploadQueue } from './snapshots'
 import { AddQueuedStatusUpdate } from './statusUpdates'
 
 beforeEach(() => {
@@ -123,4 +126,41 @@ test('a job waits for its new vehicle, and for no other once the fitter has move
   expect(await isHeld()).toBe('false')
   await run()
   expect(await calls('InitiateTabletJob')).toMatchObject([{ vehicleId: '10002', fleetId: '101' }])
+})
+
+test.each([['/TabletAPI/InitiateTabletJob', 'the job'], ['/TabletAPI/CreateVehicle', 'its vehicle']])(
+  'by %s the server refuses %s again and again: the fitter gets the completed job back, and once he cancels it nothing is left', async path => {
+    device.set('wmsCurrentTransactionCount', '12')
+    const id = await makeJob({ vehicleId: path.endsWith('Vehicle') ? await AddNewVehicleToUploadQueue(vehicle) : '10001' }, liveStock)
+    await AddQueuedStatusUpdate(id, 8)
+    await rows('update jobs set status = 11')
+    await AddJobToUploadQueue(id, true)
+    await control('answers', { path, status: 400 })
+    const releaseAndRun = async () => {
+      await UploadQueue_ReleaseAllItems()
+      await run()
+      return [(await rows('select status from jobs')).flat(), (await rows('select type from uploadqueue order by id')).flat()]
+    }
+    expect(await releaseAndRun()).toEqual([[11], ['PendingNewJob', 'LiveStockTransaction', 'status', 'complete']])
+    expect(await releaseAndRun()).toEqual([[9], ['PendingNewJob', 'LiveStockTransaction', 'status']])
+
+    await AddCancelledJobToUploadQueue(id)
+    expect(await releaseAndRun()).toEqual([[], []])
+    for (const table of ['pending_newjobs', 'pending_newvehicles', 'queue_statusupdates', 'queue_jobs', 'queue_cancellations', 'livestock_transactions']) {
+      expect(await rows(`select '${table}' from ${table}`)).toEqual([])
+    }
+  })
+
+test('a job whose vehicle was refused goes as soon as the fitter has chosen another; the refused one is gone', async () => {
+  const vehicleId = await AddNewVehicleToUploadQueue(vehicle)
+  const id = await makeJob({ vehicleId })
+  await control('answers', { path: '/TabletAPI/CreateVehicle', status: 400 })
+  await run()
+  const chosen = { vehicleId: '10002', vrm: '', make: null, fleetId: 101, fleetNumber: null, axles: [], wheelPositions: [] }
+  await moveHeldJob(id, chosen, { ...chosen, vehicleId })
+  await run()
+  expect(await rows('select id from pending_newjobs')).toEqual([])
+  await UploadQueue_ReleaseAllItems()
+  await run()
+  expect(await rows('select id from pending_newvehicles')).toEqual([])
 })

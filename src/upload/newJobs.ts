@@ -13,12 +13,12 @@ import { UpdateCompanyJobId_ForJobId, UpdateJobWithNewJobId_All } from '@/jobs/i
 import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
 import { changeJob } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { CallFailed } from '@/server/failures'
 import { InitiateTabletJob, type NewJobReply } from '@/server/jobs'
 import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
 import { isUnsentVehicle } from './newVehicles'
-import { hold, isRefusal, keep, keepAndEndPass, remove, type Outcome, type QueuedItem } from './outcome'
+import { hold, keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
+import { holdNewJob } from './refusedJobs'
 
 const file = 'backgroundupload'
 
@@ -74,7 +74,7 @@ export const RemoveNewJobFromUploadQueue = (id: string, on: Queries = database) 
 
 /** The device can hold the job twice: an answer was lost, and the job came with the server's list. */
 const underNewId = ({ KorvelUniqueJobId, JobSeedId }: NewJobReply, temporaryId: string) =>
-  remove(async tx => {
+  taken(async tx => {
     const jobId = String(KorvelUniqueJobId)
     if (await CheckIfJobExists(jobId, tx)) await DeleteJobByJobId(await GetJobToDelete(jobId, temporaryId, tx), tx)
     await UpdateJobWithNewJobId_All(jobId, temporaryId, tx)
@@ -84,30 +84,21 @@ const underNewId = ({ KorvelUniqueJobId, JobSeedId }: NewJobReply, temporaryId: 
     await RemoveNewJobFromUploadQueue(temporaryId, tx)
   })
 
-function notMade(error: CallFailed, jobId: string): Outcome {
-  if ([0, 404, 417].includes(error.status)) return keepAndEndPass
-  if (!isRefusal(error)) return keep
-  return hold(async tx => {
-    await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'true' }).where('jobid', '=', jobId),
-      failure('ProcessQueueItem/PendingNewJob', 'Failed to suspend new job queue item', 202, file))
-    whenCommitted(() => void alert(`Failed to create new job - suspending all related data uploads for job ${jobId}`))
+export const refuseNewJob = async ({ jobid }: QueuedItem): Promise<Outcome> =>
+  hold(async tx => {
+    if (!(await holdNewJob(jobid!, tx))) return
+    whenCommitted(() => void alert(`Failed to create new job - suspending all related data uploads for job ${jobid}`))
   })
-}
 
 /** Has the server make the job. Whatever waits for that goes on under the server's id, in the same pass. */
 export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outcome> {
   const job = await GetPendingJob(jobid!)
   if (!job) return remove()
   if (await isUnsentVehicle(job.vehicleid)) return keep
-  try {
-    const reply = await InitiateTabletJob({
-      jobTypeId: job.type!, location: job.location!, fleetId: job.fleetid, vehicleId: wholeNumber(job.vehicleid),
-      startedDate: new Date(Number(job.starteddate)).toISOString(), jobCompositeId: job.jobcompositeid!,
-      parentjobid: await GetServerJobId(job.parentjobid),
-    }, job.transactionCount)
-    return reply && isServerId(reply.KorvelUniqueJobId) ? underNewId(reply, jobid!) : keep
-  } catch (error) {
-    if (error instanceof CallFailed) return notMade(error, jobid!)
-    throw error
-  }
+  const reply = await InitiateTabletJob({
+    jobTypeId: job.type!, location: job.location!, fleetId: job.fleetid, vehicleId: wholeNumber(job.vehicleid),
+    startedDate: new Date(Number(job.starteddate)).toISOString(), jobCompositeId: job.jobcompositeid!,
+    parentjobid: await GetServerJobId(job.parentjobid),
+  }, job.transactionCount)
+  return reply && isServerId(reply.KorvelUniqueJobId) ? underNewId(reply, jobid!) : tryAgain
 }

@@ -63,15 +63,14 @@ test('a vehicle whose making was not heard of is looked for before it is made ag
 })
 
 test.each([[503, 'false', false], [404, 'true', true]])(
-  'where the search for a vehicle is answered by %i it is held: %s; jobs of others never are', async (status, held, suspends) => {
-    for (const vehicleId of [await AddNewVehicleToUploadQueue(vehicle), await AddNewVehicleToUploadQueue(vehicle)]) {
-      await AddNewJobToUploadQueue({ ...job, vehicleId })
-    }
+  'where the search for a vehicle is answered by %i it is held: %s; jobs of others go', async (status, held, suspends) => {
+    await AddNewJobToUploadQueue({ ...job, vehicleId: await AddNewVehicleToUploadQueue(vehicle) })
+    await AddNewJobToUploadQueue({ ...job, vehicleId: 'T9' })
     await control('answers', { path: create, status: 500 })
     await control('answers', { path: lookUp, status })
     await run()
     expect(await calls('CreateVehicle')).toHaveLength(3)
     expect((await rows('select holdinqueue from pending_newvehicles union all select holdinqueue from uploadqueue')).flat())
-      .toEqual([held, 'false', held, 'false'])
+      .toEqual([held, held])
     expect(await rows(`select id from log where description like 'Suspending uploads of data relating to jobs %_1'`)).toHaveLength(suspends ? 1 : 0)
   })

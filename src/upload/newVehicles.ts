@@ -1,4 +1,6 @@
+import { sql } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
+import { alert } from '@/device/prompts'
 import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
 import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { forgetId } from '@/database/presentIds'
@@ -9,9 +11,12 @@ import { UpdateVehicleId_All } from '@/jobs/ids'
 import { CallFailed, inPassing } from '@/server/failures'
 import { SendNewVehicleDetails, type NewVehicle } from '@/server/newVehicles'
 import { CheckIfVehicleExists_ByRegOrFleetNumber } from '@/server/vehicles'
+import { chosenVehicle } from '@/vehicles/current'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { isRefusal } from './outcome'
 import { uploading } from './progress'
+import { forgetSignOfLife, isServerReached } from './reach'
+import { holdNewJob } from './refusedJobs'
 
 const file = 'backgroundupload'
 
@@ -30,30 +35,51 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = da
     return id
   }, on)
 
-/** Whether the server has yet to make it: till then nothing that names it can go. */
+/** Null where the server has the vehicle: till then nothing that names it can go. */
+export async function newVehicleState(vehicleId: string | null, on: Queries = database): Promise<'waits' | 'refused' | null> {
+  const vehicle = await one(on.selectFrom('pending_newvehicles').select('holdinqueue').where('id', '=', vehicleId),
+    failure('isUnsentVehicle', `Failed to find vehicle ${vehicleId} among the new ones`, 203, file))
+  return vehicle && (vehicle.holdinqueue === 'true' ? 'refused' : 'waits')
+}
+
 export const isUnsentVehicle = async (vehicleId: string | null, on: Queries = database): Promise<boolean> =>
-  (await one(on.selectFrom('pending_newvehicles').select('id').where('id', '=', vehicleId),
-    failure('isUnsentVehicle', `Failed to find vehicle ${vehicleId} among the new ones`, 203, file))) !== null
+  (await newVehicleState(vehicleId, on)) !== null
 
 export const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
   run(on.deleteFrom('pending_newvehicles').where('id', '=', id),
     failure('RemoveNewVehicleFromUploadQueue', 'Failed to remove new vehicle details from upload queue', 204, file))
 
-/** It waits with the jobs that the fitter has made for it, and its axles, until all that is held is released. */
-const ErrorHandler_FailedToUpload = (vehicleId: string) =>
+const isNeeded = async (vehicleId: string, tx: Queries) =>
+  chosenVehicle()?.vehicleId === vehicleId || (await one(tx.selectFrom('jobs').select('id').where('vehicleid', '=', vehicleId).limit(1),
+    failure('isNeeded', `Failed to find jobs of vehicle ${vehicleId}`, 203, file))) !== null
+
+/**
+ * It waits with the jobs that the fitter has made for it, and its axles, until all that is held is released. Where he has given the
+ * jobs another or cancelled them, it leaves the device. Gives whether it is still there.
+ */
+const ErrorHandler_FailedToUpload = (vehicleId: string): Promise<boolean> =>
   transaction(async tx => {
     const location = 'BatchUploadNewVehicles/ErrorHandler_FailedToUpload'
     const failed = failure(location, 'Batch database transaction failed', 202, file)
     const held = { holdinqueue: 'true' } as const
-    await run(tx.updateTable('pending_newvehicles').set(held).where('id', '=', vehicleId), failed)
-    const axles = tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
-    await run(tx.updateTable('uploadqueue').set(held).where('type', '=', 'axleconfig').where('itemid', 'in', axles), failed)
     const jobs = await all(tx.updateTable('pending_newjobs').set(held).where('vehicleid', '=', vehicleId).returning('id'), failed)
-    if (!jobs.length) return
-    const jobIds = jobs.map(({ id }) => id!)
-    await run(tx.updateTable('uploadqueue').set(held).where('jobid', 'in', jobIds),
-      failure(location, 'Failed to hold uploads based on job id', 202, file))
-    whenCommitted(() => void logInfo({ file, location, description: `Suspending uploads of data relating to jobs ${jobIds.join()}` }))
+    const heldJobs: string[] = []
+    for (const { id } of jobs) if (await holdNewJob(id!, tx)) heldJobs.push(id!)
+    const axles = tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
+    const axleItems = sql<boolean>`type = 'axleconfig' and itemid in ${axles}`
+    if (!heldJobs.length && !(await isNeeded(vehicleId, tx))) {
+      await run(tx.deleteFrom('uploadqueue').where(axleItems), failed)
+      await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', axles), failed)
+      await run(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', vehicleId), failed)
+      await RemoveNewVehicleFromUploadQueue(vehicleId, tx)
+      return false
+    }
+    await run(tx.updateTable('pending_newvehicles').set(held).where('id', '=', vehicleId), failed)
+    await run(tx.updateTable('uploadqueue').set(held).where(axleItems), failed)
+    if (heldJobs.length) {
+      whenCommitted(() => void logInfo({ file, location, description: `Suspending uploads of data relating to jobs ${heldJobs.join()}` }))
+    }
+    return true
   })
 
 /** The vehicle's id there, null for none; and whether the server has said so. */
@@ -110,27 +136,28 @@ async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'u
 }
 
 /**
- * Has the server make the vehicles that the fitter has entered, and puts its ids in place of theirs. Resolves to whether the
- * queue may go: after one that is not made the rest wait for the next run.
+ * Has the server make the vehicles that the fitter has entered, and puts its ids in place of theirs. What names one that is not made
+ * waits for it.
  */
-export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>): Promise<boolean> {
+export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
   const waiting = await all(database.selectFrom('pending_newvehicles').selectAll().where('holdinqueue', '=', 'false'),
     failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file))
+  let isHeld = false
   for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, attempted } of waiting) {
-    if (!(await goesOn())) return true
+    if (!(await goesOn()) || !(await isServerReached())) break
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
     const made = (await findMade(id!, vehicle, attempted === 'true')) ?? (await makeVehicle(vehicle))
-    if (made === 'unreached') return false
-    if (made === 'refused') {
+    if (made === 'unreached') forgetSignOfLife()
+    else if (made === 'refused') {
       void CreateLogEntry({ file, location: 'BatchUploadNewVehicles', description: 'Failed to upload pending new vehicle details', code: 202 })
-      await inPassing(ErrorHandler_FailedToUpload(id!))
-      return false
+      if (await inPassing(ErrorHandler_FailedToUpload(id!))) isHeld = true
+    } else {
+      await duringDatabaseUpdate(() => transaction(async tx => {
+        await UpdateVehicleId_All(id!, String(made), tx)
+        await RemoveNewVehicleFromUploadQueue(id!, tx)
+      }))
+      uploading.done++
     }
-    await duringDatabaseUpdate(() => transaction(async tx => {
-      await UpdateVehicleId_All(id!, String(made), tx)
-      await RemoveNewVehicleFromUploadQueue(id!, tx)
-    }))
-    uploading.done++
   }
-  return true
+  if (isHeld) void alert('Unable to create new vehicle - uploads of related data have been supended')
 }

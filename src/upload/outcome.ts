@@ -8,27 +8,38 @@ export interface QueuedItem {
   vehicleid: string | null
   /** The key of the row that holds its details. */
   itemid: number | null
+  /** Runs in which it could not go, though the server was there. */
+  waited: number
 }
 
-/** What becomes of an item that was offered to the server. */
+/** What becomes of an item that was offered to the server. Handlers give one of those below. */
 export interface Outcome {
-  /** It leaves the queue: the server has it, or will never take it. */
   removed?: true
-  /** The items behind it wait for the next run. */
+  taken?: true
+  counted?: true
   endsPass?: true
   /** What else changes on the device, in one transaction with the item. */
   follows?: (tx: Queries) => Promise<unknown>
 }
 
-/** It stays, and is offered again in the next run. */
-export const keep: Outcome = {}
-export const keepAndEndPass: Outcome = { endsPass: true }
+/** The server has it: it leaves the queue, with the statuses of its job that should have gone before. */
+export const taken = (follows?: Outcome['follows']): Outcome => ({ removed: true, taken: true, follows })
+/** There is nothing to send, or the server will never take it: it leaves the queue. */
 export const remove = (follows?: Outcome['follows']): Outcome => ({ removed: true, follows })
+/** It waits for something else that is queued, and is offered again in the next run. */
+export const keep: Outcome = {}
+/** The same, and so do all items behind it. */
+export const keepAndEndPass: Outcome = { endsPass: true }
+/** It is offered again in the next run, but not for ever: this one is counted. */
+export const tryAgain: Outcome = { counted: true }
 /** It stays; `follows` holds it, and whatever depends on it, until all is released. */
 export const hold = (follows: Outcome['follows']): Outcome => ({ follows })
 
 /** Whether the server has said no. Silence, a gateway's word and what can't be read say nothing of what was sent. */
 export const isRefusal = ({ status }: CallFailed) => status >= 400 && ![502, 503, 504].includes(status)
 
-/** Nobody knows what has become of it. A handler that lets this through has the rest of the job wait behind the item. */
+/** A refusal that says more of the server than of what was sent. */
+export const isTrouble = ({ status }: CallFailed) => status >= 500 || status === 408 || status === 429
+
+/** Nobody knows what has become of it. */
 export const isUnheard = (error: CallFailed) => error.unanswered && !isRefusal(error)

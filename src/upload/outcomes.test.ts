@@ -43,7 +43,7 @@ const jobPush = (isComplete: boolean): Pick<Kind, 'path' | 'queue' | 'look'> => 
   }),
 })
 const waits = (type: string, status: number) => ({ items: [type], snapshots: 2, job: [status, 'false'], sends: 1, told: 0 })
-const givenUp = (sends: number) => ({ items: ['status'], snapshots: 0, job: [9, 'false'], sends, told: 1 })
+const givenUp = { items: ['status'], snapshots: 0, job: [9, 'false'], sends: 4, told: 1 }
 const taken = (status: number) => ({ items: [], snapshots: 0, job: [status, 'true'], sends: 1, told: 0 })
 
 const madeJob = { jobTypeId: 1, fleetId: 100, vehicleId: '10001', location: 'Yard', startedDate: 5 }
@@ -69,9 +69,8 @@ const kinds: Record<string, Kind> = {
       waiting: (await rows('select id from uploadqueue')).length, held: await held('uploadqueue'), told: prompts.length,
     }),
     outcomes: [
-      [[0, 404, 417], { tried: 1, waiting: 3, held: [], told: 0 }],
-      [[502, 503, 504], { tried: 2, waiting: 3, held: [], told: 0 }],
-      [[400, 403, 409, 410, 418, 500], { tried: 2, waiting: 3, held: [1, 2, 3], told: 2 }],
+      [[0, 502, 503, 504], { tried: 2, waiting: 3, held: [], told: 0 }],
+      [[400, 403, 404, 409, 410, 417, 418, 500], { tried: 2, waiting: 3, held: [1, 2, 3], told: 2 }],
     ],
   },
   'a new vehicle': {
@@ -82,19 +81,20 @@ const kinds: Record<string, Kind> = {
         await AddNewJobToUploadQueue({ ...madeJob, vehicleId })
         await AddAxleConfigChangeToUploadQueue(vehicleId, 5, [{ axleOrder: 1, axleType: 'axle_steer', numWheels: 2 }])
       }
+      await AddNewJobToUploadQueue(madeJob)
     },
     async look() {
       const sent = await calls()
       return {
         tries: sent.filter(call => call === 'CreateVehicle').length, held: [...(await held('pending_newvehicles')), ...(await held('uploadqueue'))],
-        queueWent: sent.includes('InitiateTabletJob'), told: prompts.length,
+        jobsMade: sent.filter(call => call === 'InitiateTabletJob').length, told: prompts.length,
       }
     },
     outcomes: [
-      [[0], { tries: 3, held: [], queueWent: false, told: 1 }],
-      [[404, 500], { tries: 3, held: ['T1', 1, 2], queueWent: false, told: 1 }],
-      [[502, 503, 504], { tries: 1, held: [], queueWent: false, told: 1 }],
-      [[400, 403, 409, 410, 417, 418], { tries: 1, held: ['T1', 1, 2], queueWent: false, told: 1 }],
+      [[0], { tries: 6, held: [], jobsMade: 1, told: 0 }],
+      [[404, 500], { tries: 6, held: ['T1', 'T2', 1, 2, 3, 4], jobsMade: 1, told: 1 }],
+      [[502, 503, 504], { tries: 2, held: [], jobsMade: 1, told: 0 }],
+      [[400, 403, 409, 410, 417, 418], { tries: 2, held: ['T1', 'T2', 1, 2, 3, 4], jobsMade: 1, told: 1 }],
     ],
   },
   'a job that has reached the device': {
@@ -107,16 +107,15 @@ const kinds: Record<string, Kind> = {
       waiting: (await rows('select jobid from pending_recievedbytablet')).length, goesOn: (await calls()).includes('CreateVehicle'), told: prompts.length,
     }),
     outcomes: [
-      [[0, 502, 503, 504], { waiting: 2, goesOn: false, told: 0 }],
-      [[400, 403, 404, 409, 410, 417, 418], { waiting: 2, goesOn: true, told: 0 }],
-      [[500], { waiting: 0, goesOn: false, told: 0 }],
+      [[0, 502, 503, 504], { waiting: 2, goesOn: true, told: 0 }],
+      [[400, 403, 404, 409, 410, 417, 418, 500], { waiting: 0, goesOn: true, told: 0 }],
     ],
   },
   'a paused job': {
     ...jobPush(false),
     outcomes: [
-      [[0, 403, 404, 417, 418, 502, 503, 504], waits('pause', 9)],
-      [[400, 500], givenUp(1)],
+      [[0, 502, 503, 504], waits('pause', 9)],
+      [[400, 403, 404, 417, 418, 500], givenUp],
       [[409], taken(12)],
       [[410], taken(9)],
     ],
@@ -124,8 +123,8 @@ const kinds: Record<string, Kind> = {
   'a completed job': {
     ...jobPush(true),
     outcomes: [
-      [[0, 403, 404, 417, 418, 502, 503, 504], waits('complete', 11)],
-      [[400, 500], givenUp(4)],
+      [[0, 502, 503, 504], waits('complete', 11)],
+      [[400, 403, 404, 417, 418, 500], givenUp],
       [[409, 410], taken(12)],
     ],
   },
@@ -133,16 +132,16 @@ const kinds: Record<string, Kind> = {
     ...status('queue_statusupdates'),
     queue: () => AddQueuedStatusUpdate(jobId, 10),
     outcomes: [
-      [[0, 400, 404, 409, 410, 417, 418, 500, 502, 503, 504], [[['status', 'false']], 1]],
-      [[403], [[], 0]],
+      [[0, 500, 502, 503, 504], [[['status', 'false']], 1]],
+      [[400, 403, 404, 409, 410, 417, 418], [[], 0]],
     ],
   },
   'a fitter\'s report': {
     ...status('cache_statusupdates'),
     queue: () => CacheNewStatusUpdate(jobId, 24, 'null', 'null', null),
     outcomes: [
-      [[0, 400, 404, 409, 410, 417, 418, 500, 502, 503, 504], [[['fitterStatus', 'false']], 1]],
-      [[403], [[], 1]],
+      [[0, 500, 502, 503, 504], [[['fitterStatus', 'false']], 1]],
+      [[400, 403, 404, 409, 410, 417, 418], [[], 1]],
     ],
   },
   'a risk assessment': {
@@ -153,8 +152,8 @@ const kinds: Record<string, Kind> = {
     },
     look: async () => [await rows('select type from uploadqueue'), await rows('select questionId from cache_riskassessmentanswers')],
     outcomes: [
-      [[0, 404, 500, 502, 503, 504], [[['riskAssessmentAnswers']], [[1]]]],
-      [[400, 403, 409, 410, 417, 418], [[], [[1]]]],
+      [[0, 500, 502, 503, 504], [[['riskAssessmentAnswers']], [[1]]]],
+      [[400, 403, 404, 409, 410, 417, 418], [[], [[1]]]],
     ],
   },
   'a cancellation': {
@@ -177,8 +176,8 @@ const kinds: Record<string, Kind> = {
     queue: () => AddAxleConfigChangeToUploadQueue('10001', 0, [{ axleOrder: 0, numWheels: 2 }]),
     look: async () => [await rows('select type, holdinqueue from uploadqueue'), (await rows('select id from queue_axleconfigs union all select id from queue_axles')).length],
     outcomes: [
-      [[0, 403, 404, 502, 503, 504], [[['axleconfig', 'false']], 2]],
-      [[400, 409, 410, 417, 418, 500], [[['axleconfig', 'true']], 2]],
+      [[0, 502, 503, 504], [[['axleconfig', 'false']], 2]],
+      [[400, 403, 404, 409, 410, 417, 418, 500], [[['axleconfig', 'true']], 2]],
     ],
   },
 }
@@ -196,6 +195,18 @@ test.each(cases)('%s is answered by %i', async (_, status, outcome, { path, queu
   await run()
   expect(await look()).toEqual(outcome)
 })
+
+test.each(['a job\'s status', 'a fitter\'s report', 'a risk assessment', 'a change of axles'])(
+  'a server that has trouble with %s for ever does not keep the fitter from signing out', async name => {
+    const { path, queue } = kinds[name]!
+    await queue()
+    await control('answers', { path, status: 500 })
+    await run()
+    expect(await rows('select type from uploadqueue')).toHaveLength(1)
+    await rows(`update uploadqueue set waited = 100, holdinqueue = 'false'`)
+    await run()
+    expect(await rows('select type from uploadqueue union all select jobid from queue_statusupdates union all select id from queue_axles')).toEqual([])
+  })
 
 const waiting = () => Promise.all(
   ['* from uploadqueue', '* from pending_newjobs', 'id, holdinqueue from pending_newvehicles', '* from pending_recievedbytablet']

@@ -1,16 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { control, useBackOffice } from '~test/backOffice'
-import { rows } from '~test/database'
+import { asked, control, useBackOffice } from '~test/backOffice'
+import { keep as keptDatabase, rows, useMemory } from '~test/database'
 import { CallFailed } from '@/server/failures'
 import { itemTypes } from './itemTypes'
-import { hold, keep, keepAndEndPass, remove, type Outcome, type QueuedItem } from './outcome'
+import { hold, keep, keepAndEndPass, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { ProcessUploadQueue } from './pass'
 import { uploading } from './progress'
 import type { QueueItemType } from './queue'
+import { forgetSignOfLife } from './reach'
 
 const offered: string[] = []
 
-/** What becomes of an item is ordered by its job. */
+/** What becomes of an item is ordered by its job, or by its type and job. */
 const outcomes: Record<string, Outcome | Error> = {}
 
 beforeEach(() => {
@@ -20,7 +21,7 @@ beforeEach(() => {
   for (const type of Object.keys(itemTypes) as QueueItemType[]) {
     vi.spyOn(itemTypes[type], 'handle').mockImplementation(async ({ jobid }: QueuedItem) => {
       offered.push(`${type} ${jobid} ${uploading.item}/${uploading.items}`)
-      const outcome = outcomes[jobid!] ?? remove()
+      const outcome = outcomes[`${type} ${jobid}`] ?? outcomes[jobid!] ?? taken()
       if (outcome instanceof Error) throw outcome
       return outcome
     })
@@ -37,6 +38,7 @@ async function queue(type: QueueItemType, jobid: string, { time = 0, held = fals
 
 const left = async () => (await rows('select jobid from uploadqueue order by id')).flat()
 const pass = () => ProcessUploadQueue(async () => true)
+const failed = (status: number) => new CallFailed({ kind: 'error', status, statusText: '', responseText: '' })
 
 test('items go in the order in which they were made; what the server does not take stays', async () => {
   await queue('status', '3', { time: 5 })
@@ -80,7 +82,7 @@ test('an item waits until the server knows its job, and follows it to its id', a
   await queue('complete', temporary)
   await rows('update jobs set id = ?, batchnumber = ?', '900', temporary)
   await pass()
-  expect(offered).toEqual(['complete 900 2/2'])
+  expect(offered).toEqual(['status 900 1/2', 'complete 900 2/2'])
   expect(await rows('select jobid from queue_jobs union all select jobid from queue_statusupdates')).toEqual([['900'], ['900']])
 })
 
@@ -117,19 +119,41 @@ test('a fault in one item leaves the others their turn; only an outcome or the l
   expect(await rows('select description, errorcode from log where iserror = ?', 'true')).toEqual([['Failed to begin processing status update', 100]])
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 503 })
   offered.length = 0
+  outcomes['1'] = failed(0)
   await pass()
-  expect(offered).toEqual([])
+  expect(offered).toEqual(['status 1 1/3'])
 })
 
-test('what a job has behind an item that found no answer waits with it, once; a refusal holds nothing up', async () => {
-  for (const job of ['1', '2', '3']) await queue('status', job)
-  for (const job of ['1', '2', '3']) await queue('pause', job)
-  const unanswered = (status: number) => new CallFailed({ kind: 'error', status, statusText: '', responseText: '' })
-  outcomes['1'] = unanswered(503)
-  outcomes['2'] = unanswered(400)
+test.each([0, 500])('a job\'s copy waits three runs for a status that is answered by %i, over a reload too; then the status is not sent any more', async status => {
+  await queue('status', '1')
+  await queue('complete', '1')
+  await queue('status', '2')
+  outcomes['status 1'] = failed(status)
+  for (let run = 1; run <= 3; run++) {
+    await pass()
+    useMemory(keptDatabase())
+  }
+  expect(offered).toEqual(['status 1 1/3', 'status 2 3/3', 'status 1 1/2', 'status 1 1/2'])
   await pass()
-  expect(offered.map(offer => offer.slice(0, -4))).toEqual(['status 1', 'status 2', 'status 3', 'pause 2', 'pause 3'])
-  offered.length = 0
+  expect([offered.at(-1), await left()]).toEqual(['complete 1 2/2', []])
+  expect(await rows('select id from queue_statusupdates where jobid = 1')).toEqual([])
+  await vi.waitFor(async () => expect((await rows('select description from log')).flat()).toContain('Job 1 has gone on: an earlier status is not sent any more'))
+})
+
+test('a copy that is refused leaves the statuses of its job their turn', async () => {
+  await queue('status', '1')
+  await queue('pause', '1')
+  await rows('update uploadqueue set waited = 3')
+  Object.assign(outcomes, { 'status 1': failed(500), 'pause 1': failed(404) })
   await pass()
-  expect(offered).toEqual(['status 1 1/4', 'status 2 2/4', 'pause 1 3/4', 'pause 2 4/4'])
+  expect((await rows('select type, statusid from uploadqueue join queue_statusupdates details on itemid = details.id')).flat()).toEqual(['status', null, 'status', 9])
+})
+
+test('one sign of life is enough for a pass in which each call finds an answer', async () => {
+  for (const job of ['1', '2', '3', '4']) await queue('LiveStockTransaction', job)
+  outcomes['2'] = keep
+  outcomes['3'] = failed(500)
+  forgetSignOfLife()
+  await pass()
+  expect(await asked()).toHaveLength(1)
 })

@@ -1,18 +1,19 @@
 import { sql } from 'kysely'
 import { database, transaction } from '@/database/connection'
-import { failure, reported, timedFault } from '@/database/log'
-import { all, one, raw } from '@/database/query'
+import { CreateLogEntry, failure, reported, timedFault } from '@/database/log'
+import { all, one, raw, run } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
-import { CheckIfJobExists, GetJobByBatchNumber } from '@/jobs/lookups'
+import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
 import { SetJobStatusToPaused_ForJobId } from '@/jobs/updates'
-import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed, SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { itemTypes } from './itemTypes'
-import { isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { isRefusal, isTrouble, isUnheard, keep, remove, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { uploading } from './progress'
 import { RemoveQueueItem, type QueueItemType } from './queue'
+import { forgetSignOfLife, isServerReached } from './reach'
+import { DropEarlierStatusUpdates } from './statusUpdates'
 
 const file = 'backgroundupload'
 
@@ -20,30 +21,33 @@ type Item = QueuedItem & { type: QueueItemType }
 
 /** In the order in which the fitter made them; `ids` are those that a pass has left. */
 const readItems = (ids: readonly number[] | null, heldToo: readonly number[] = []) =>
-  all(raw<Item>(sql`select id, jobid, vehicleid, itemid, type from uploadqueue
+  all(raw<Item>(sql`select id, jobid, vehicleid, itemid, type, waited from uploadqueue
     where (holdinqueue = 'false' or id in (select value from json_each(${JSON.stringify(heldToo)})))
       and (${ids === null} or id in (select value from json_each(${JSON.stringify(ids)})))
     order by id in (select value from json_each(${JSON.stringify(heldToo)})), createddate, id`, database),
   failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file))
 
+/** Whether the server knows the item's job by now. What still has its temporary id follows. */
+async function isJobKnown(item: Item): Promise<boolean> {
+  if (isServerId(item.jobid)) return true
+  const jobId = await GetServerJobId(item.jobid)
+  if (!jobId) return false
+  await duringDatabaseUpdate(() => UpdateJobWithNewJobId_All(jobId, item.jobid!))
+  item.jobid = jobId
+  return true
+}
+
 /** Whether the item's details are gone, or belong to another job. */
-async function CheckUploadQueueForDiscrepancy(item: Item): Promise<boolean> {
-  const { details, namesJob } = itemTypes[item.type]
+async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Promise<boolean> {
+  const { details, namesJob } = itemTypes[type]
   if (!details) return false
   const hasOwner = namesJob && details !== 'queue_cancellations'
   const owner = hasOwner ? sql.ref('jobid') : sql`null`
-  const row = await one(raw<{ jobid: string | null }>(sql`select ${owner} as jobid from ${sql.table(details)} where id = ${item.itemid}`, database),
+  const row = await one(raw<{ jobid: string | null }>(sql`select ${owner} as jobid from ${sql.table(details)} where id = ${itemid}`, database),
     failure('CheckUploadQueueForDiscrepancy', `Failed to find ${details} record`, 203, file))
   if (!row) return true
   if (!hasOwner) return false
-  if (String(row.jobid) !== String(item.jobid)) return true
-  if (details !== 'queue_jobs' || (await CheckIfJobExists(item.jobid!))) return false
-  // The job can have had its server id since: what still has the temporary one follows.
-  const renamed = (await GetJobByBatchNumber(item.jobid!)).find(({ id }) => isServerId(id))
-  if (!renamed) return true
-  await duringDatabaseUpdate(() => UpdateJobWithNewJobId_All(renamed.id!, item.jobid!))
-  item.jobid = renamed.id
-  return false
+  return String(row.jobid) !== String(jobid) || (details === 'queue_jobs' && !(await CheckIfJobExists(jobid!)))
 }
 
 /** Completed jobs that are held get another attempt with each pass that sends a completed job. */
@@ -51,27 +55,82 @@ const GetHeldCompleteJobs = async () =>
   (await all(database.selectFrom('uploadqueue').select('id').where('type', '=', 'complete').where('holdinqueue', '=', 'true').orderBy('id'),
     failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file))).map(({ id }) => id!)
 
+/** Runs that an item waits for those of its job before it, and for the server to get over a fault of its own. */
+const runs = { behindOthers: 3, inTrouble: 100 }
+
+const statusTypes = (Object.keys(itemTypes) as QueueItemType[]).filter(type => itemTypes[type].setsStatus)
+
+const waitsItsTurn = async ({ id, jobid, type, waited }: Item) =>
+  statusTypes.includes(type) && waited < runs.behindOthers && (await one(
+    database.selectFrom('uploadqueue').select('id').where('jobid', '=', jobid).where('type', 'in', statusTypes).where('id', '<', id).limit(1),
+    failure('ProcessQueueItem', `Failed to find earlier items of job ${jobid}`, 203, file))) !== null
+
 async function offer(item: Item): Promise<Outcome> {
+  const { namesJob, handle } = itemTypes[item.type]
+  // A job that the server does not know can't be named to it.
+  if (namesJob && !(await isJobKnown(item))) return (await GetPendingJob(item.jobid!)) ? keep : tryAgain
   if (await CheckUploadQueueForDiscrepancy(item)) {
     return remove(async tx => {
       if (item.type === 'complete') await SetJobStatusToPaused_ForJobId(item.jobid!, tx)
     })
   }
-  // A job that the server does not know can't be named to it.
-  if (itemTypes[item.type].namesJob && !isServerId(item.jobid)) return keep
-  return itemTypes[item.type].handle(item)
+  return (await waitsItsTurn(item)) ? tryAgain : handle(item)
 }
 
-async function settle({ removed, follows }: Outcome, item: Item) {
-  if (!removed && !follows) return
-  await duringDatabaseUpdate(() => transaction(async tx => {
+async function settle(outcome: Outcome, item: Item): Promise<Outcome> {
+  const { removed, taken, counted, follows } = outcome
+  if (removed || counted || follows) await duringDatabaseUpdate(() => transaction(async tx => {
     await follows?.(tx)
+    if (taken && itemTypes[item.type].setsStatus) await DropEarlierStatusUpdates(item, tx)
     if (removed) await RemoveQueueItem(item.id, tx)
+    if (counted) {
+      await run(tx.updateTable('uploadqueue').set({ waited: item.waited + 1 }).where('id', '=', item.id),
+        failure('ProcessQueueItem', 'Failed to count a run of a queue item', 202, file))
+    }
   }))
+  return outcome
 }
 
-/** Items that found no answer from a server that was there. The next time they hold nothing back: they may never find one. */
-const unheardBefore = new Set<number>()
+function logFault(error: unknown, item: Item) {
+  const { failed } = itemTypes[item.type]
+  const description = typeof failed === 'string' ? failed : failed(item)
+  reported(error, { file, location: 'ProcessQueueItem', description, code: 100, details: timedFault })
+}
+
+async function giveUp(item: Item, status = 0): Promise<Outcome> {
+  const { type, jobid, vehicleid } = item
+  void CreateLogEntry({
+    file, location: 'ProcessQueueItem', description: `The server will not have an item of the queue: ${type}`, code: status,
+    details: `Job ID: ${jobid}, vehicle ID: ${vehicleid}`,
+  })
+  return itemTypes[type].refused(item, status)
+}
+
+const endOrTryAgain = async (item: Item) => (item.waited < runs.inTrouble ? tryAgain : giveUp(item))
+
+/** Only a server that can't be heard keeps an item for ever. */
+async function afterFailure(error: unknown, item: Item): Promise<Outcome> {
+  if (error instanceof SignedOut) throw error
+  if (!(error instanceof CallFailed)) {
+    logFault(error, item)
+    return endOrTryAgain(item)
+  }
+  if (isUnheard(error)) {
+    forgetSignOfLife()
+    return keep
+  }
+  const isNo = isRefusal(error) && !(itemTypes[item.type].outlastsTrouble && isTrouble(error))
+  return isNo ? giveUp(item, error.status) : endOrTryAgain(item)
+}
+
+async function ProcessQueueItem(item: Item): Promise<Outcome> {
+  try {
+    const outcome = await offer(item)
+    return await settle(outcome === tryAgain ? await endOrTryAgain(item) : outcome, item)
+  } catch (error) {
+    return settle(await afterFailure(error, item), item)
+  }
+}
 
 /**
  * Offers what is not held to the server, the oldest first and one at a time. `goesOn` is asked before each: the item in hand
@@ -80,12 +139,10 @@ const unheardBefore = new Set<number>()
 export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
   let waiting = (await readItems(null)).map(({ id }) => id)
   let held: number[] | null = null
-  /** Their items wait for the next run: a status that came after the completed job would open it again. */
-  const waitingJobs = new Set<string | null>()
   for (let handled = 0; waiting.length && (await goesOn()); handled++) {
-    if ((await CheckConnectionToServer()).quality !== 'ok') return
+    if (!(await isServerReached())) return
     // Ids, holds and the items themselves may have changed with those before. What only another version of the app can send stays.
-    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(item => item.type in itemTypes && !waitingJobs.has(item.jobid))
+    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(({ type }) => type in itemTypes)
     if (!item) return
     Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
     waiting = rest.map(({ id }) => id)
@@ -94,19 +151,11 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
       waiting.push(...held)
     }
     try {
-      const outcome = await offer(item)
-      await settle(outcome, item)
-      if (outcome.endsPass) return
+      if ((await ProcessQueueItem(item)).endsPass) return
     } catch (error) {
       if (error instanceof SignedOut) throw error
-      if (error instanceof CallFailed && isUnheard(error) && !unheardBefore.has(item.id)) {
-        unheardBefore.add(item.id)
-        waitingJobs.add(item.jobid)
-      }
       // It stays, and the others have their turn.
-      const { failed } = itemTypes[item.type]
-      const description = typeof failed === 'string' ? failed : failed(item)
-      reported(error, { file, location: 'ProcessQueueItem', description, code: 100, details: timedFault })
+      logFault(error, item)
     } finally {
       uploading.done++
     }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { asked, useBackOffice } from '~test/backOffice'
+import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { workedJob } from '~test/workedJob'
 import { transaction } from '@/database/connection'
@@ -12,6 +12,7 @@ const path = '/TabletAPI/CompleteOrPauseJob'
 
 beforeEach(async () => {
   useBackOffice()
+  await control('answers', { path, body: '{}' })
   await workedJob()
   await rows(`insert into cache_tyreremovalreasons values (3, 'Worn'), (5, 'D%27usure'), (14, 'Other')`)
   await rows(`insert into cache_repairtypes values (4, 'Vulcanised')`)
@@ -24,7 +25,7 @@ const queue = (isComplete: boolean) => transaction(tx => AddJobToUploadQueue('84
 
 async function pushed(isComplete: boolean) {
   await queue(isComplete)
-  await UploadQueuedJob({ id: 1, jobid: '845001', vehicleid: '', itemid: 1 }, isComplete)
+  await UploadQueuedJob({ id: 1, jobid: '845001', vehicleid: '', itemid: 1, waited: 0 }, isComplete)
   const call = (await asked()).find(call => call.path === path)
   return call!.body as Record<string, string | string[]>
 }
@@ -79,7 +80,7 @@ test('a paused job tells its version, its notes of the site, and signatures only
   expect(JSON.parse(form['workItemList[]']![0]!)).toMatchObject({ Comments: "it's new", TyreRemovalReason: 'Other' })
 
   await rows(`update queue_jobs set fullinspectcomplete = 'true', completeddate = null`)
-  await UploadQueuedJob({ id: 1, jobid: '845001', vehicleid: '', itemid: 1 }, false)
+  await UploadQueuedJob({ id: 1, jobid: '845001', vehicleid: '', itemid: 1, waited: 0 }, false)
   expect((await asked()).find(call => call.path === path)!.body).toMatchObject({
     sigFitter_Name: `Una O'Dell`, signature_Timestamp: '1970-01-01T00:00:00.000Z', completedDate: '1970-01-01T00:00:00.000Z',
   })
@@ -122,7 +123,7 @@ test('a form that can not be made is not sent', async () => {
     if (key === 'userid') throw new DOMException('No access', 'SecurityError')
     return localStorage.getItem(key)
   })
-  await expect(UploadQueuedJob({ id: 1, jobid: '845001', vehicleid: '', itemid: 1 }, true)).rejects.toThrow('Failed to prepare form data object')
+  await expect(UploadQueuedJob({ id: 1, jobid: '845001', vehicleid: '', itemid: 1, waited: 0 }, true)).rejects.toThrow('Failed to prepare form data object')
   read.mockRestore()
   expect((await asked()).some(call => call.path === path)).toBe(false)
 })

@@ -8,20 +8,20 @@ const path = '/TabletAPI/UpdateStatus_ReceivedByDevice_ForListOfJobs'
 beforeEach(() => useBackOffice())
 
 test('the server is told in one request which jobs the device has; those that come meanwhile wait', async () => {
-  expect(await UploadRecievedByTabletStatusUpdates()).toBe(true)
+  await UploadRecievedByTabletStatusUpdates()
   expect(await asked()).toEqual([])
   await rows('insert into pending_recievedbytablet (jobid) values (50003), (50001)')
   await control('answers', { path, delay: 30 })
   const told = UploadRecievedByTabletStatusUpdates()
   await vi.waitFor(async () => expect(await control('requests')).toMatchObject([{ path, body: { 'jobIdList[]': ['50003', '50001'] } }]))
   await rows('insert into pending_recievedbytablet (jobid) values (50002)')
-  expect(await told).toBe(true)
+  await told
   expect(await rows('select jobid from pending_recievedbytablet')).toEqual([[50002]])
 })
 
 test('what the device can not forget is told again, and holds nothing up', async () => {
   await rows('insert into pending_recievedbytablet (jobid) values (50001)')
   await rows(`create trigger refuse before delete on pending_recievedbytablet begin select raise(abort, 'no'); end`)
-  expect(await UploadRecievedByTabletStatusUpdates()).toBe(true)
+  await UploadRecievedByTabletStatusUpdates()
   expect(await rows('select jobid from pending_recievedbytablet')).toEqual([[50001]])
 })

@@ -6,6 +6,7 @@ import { CallFailed, inPassing } from '@/server/failures'
 import { BatchStatusUpdate_RecievedByTablet } from '@/server/statusUpdates'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { isRefusal } from './outcome'
+import { forgetSignOfLife } from './reach'
 
 const file = 'backgroundupload'
 
@@ -17,20 +18,15 @@ const RemovePendingRecievedByDeviceStatusUpdates = (jobIds: readonly number[]) =
   duringDatabaseUpdate(() => run(database.deleteFrom('pending_recievedbytablet').where('jobid', 'in', jobIds),
     failure('RemovePendingRecievedByDeviceStatusUpdates', `Failed to remove pending 'recieved by device' status updates`, 204, file)))
 
-/**
- * Tells the server which jobs have reached the device without a signal. Resolves to whether the run goes on: not where the
- * server can't be reached, or has trouble.
- */
-export async function UploadRecievedByTabletStatusUpdates(): Promise<boolean> {
+/** Tells the server which jobs have reached the device without a signal. One that it will not hear of is not told again. */
+export async function UploadRecievedByTabletStatusUpdates() {
   const jobIds = await GenerateListOfRecievedByTabletJobIds()
-  if (!jobIds.length) return true
-  let hasTrouble = false
+  if (!jobIds.length) return
   try {
     await BatchStatusUpdate_RecievedByTablet(jobIds)
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
-    if (error.status !== 500) return isRefusal(error)
-    hasTrouble = true
+    if (!isRefusal(error)) return forgetSignOfLife()
     void logInfo({
       file, location: 'UploadRecievedByTabletStatusUpdates',
       description: "Upload of recieved by status updates failed due to data issue - removing pending status's from queue",
@@ -38,5 +34,4 @@ export async function UploadRecievedByTabletStatusUpdates(): Promise<boolean> {
   }
   // What can't be deleted is told again.
   await inPassing(RemovePendingRecievedByDeviceStatusUpdates(jobIds))
-  return !hasTrouble
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
-import { duringCompletion, GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
+import { GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
 import { AddJobToUploadQueue } from './snapshots'
 
 const repair = async () => MissingUploadQueueJobHandler(await GetJobIdsByStatus(11))
@@ -26,25 +26,10 @@ test('a job that can not be queued again keeps its old snapshot, and holds up no
   expect(await queued()).toHaveLength(1)
 })
 
-test('a job that is being completed is not missing, nor one that was queued since it was listed', async () => {
+test('a job that was queued since it was listed is not missing', async () => {
   await rows(`insert into jobs (id, status) values ('7', 11)`)
-  const listed = await duringCompletion('7', async () => {
-    await repair()
-    expect([await queued(), await told()]).toEqual([[], []])
-    await AddJobToUploadQueue('7', true)
-    return GetJobIdsByStatus(11)
-  })
+  const listed = await GetJobIdsByStatus(11)
+  await AddJobToUploadQueue('7', true)
   await MissingUploadQueueJobHandler(listed)
-  expect(await queued()).toHaveLength(1)
-
-  await rows('delete from uploadqueue')
-  await duringCompletion('D_1', async () => {
-    await rows(`update jobs set batchnumber = 'D_1'`)
-    await repair()
-  })
-  expect(await queued()).toEqual([])
-
-  await expect(duringCompletion('7', () => Promise.reject(new Error('no')))).rejects.toThrow('no')
-  await repair()
   expect(await queued()).toHaveLength(1)
 })

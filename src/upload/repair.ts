@@ -3,20 +3,7 @@ import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
 import { inPassing } from '@/server/failures'
-import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
-
-const completing = new Set<string>()
-
-/** Goes around the whole completion of a job, which sets the status long before it queues the job: till then nothing is lost. */
-export async function duringCompletion<T>(jobId: string, work: () => Promise<T>): Promise<T> {
-  completing.add(jobId)
-  try {
-    return await work()
-  } finally {
-    completing.delete(jobId)
-  }
-}
 
 const tell = (location: string, description: string, details?: unknown) =>
   void logInfo({ file: 'datacommon', location, description, details })
@@ -35,16 +22,15 @@ export const GetQueueJobByJobId = (jobId: string, on: Queries = database) =>
 
 /** The fitter may have completed or paused the job since it was listed, and the job may have had its server id since. */
 async function isMissing(jobId: string, on: Queries): Promise<boolean> {
-  const unqueued = await one(on.selectFrom('jobs').select('batchnumber').where('id', '=', jobId).where('status', '=', JobStatus.Completed)
+  const unqueued = await one(on.selectFrom('jobs').select('id').where('id', '=', jobId).where('status', '=', JobStatus.Completed)
     .where(job => job.not(job.exists(
       job.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', 'in', ['complete', 'pause']),
     ))), unread(JobStatus.Completed))
-  return unqueued !== null && !completing.has(jobId) && !completing.has(unqueued.batchnumber ?? '')
+  return unqueued !== null
 }
 
 async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
   for (const jobId of jobIds) {
-    await VehicleDiscrepancyCheck_PauseOrComplete(jobId)
     // One that can't be queued holds up no other, and no upload.
     await inPassing(transaction(async tx => {
       if (!(await isMissing(jobId, tx))) return

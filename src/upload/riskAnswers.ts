@@ -1,13 +1,11 @@
 import { device, session } from '@/device/stores'
 import { isSet, wholeNumber } from '@/database/text'
 import { DeleteRiskAssessmentAnswersByJobId, GetAnswersByJobId } from '@/reference/riskAssessment'
-import { CallFailed } from '@/server/failures'
 import { SendRiskAssessmentAnswers, type RiskAssessmentAnswer } from '@/server/questionnaires'
-import { isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { taken, type Outcome, type QueuedItem } from './outcome'
 
 const choice = (stored: string | null) => (isSet(stored) ? stored === 'true' : null)
 
-/** Answers that the server will not have stay on the device. */
 export async function ProcessRiskAssessmentAnswers({ jobid }: QueuedItem): Promise<Outcome> {
   const jobId = jobid!
   const answers = (await GetAnswersByJobId(jobId)).map((answer): RiskAssessmentAnswer => ({
@@ -22,11 +20,6 @@ export async function ProcessRiskAssessmentAnswers({ jobid }: QueuedItem): Promi
     UserId: wholeNumber(device.get('userid')),
     CompanyId: wholeNumber(session.get('usercompanyid')),
   }))
-  try {
-    await SendRiskAssessmentAnswers(answers)
-  } catch (error) {
-    if (!(error instanceof CallFailed)) throw error
-    return isRefusal(error) && ![404, 500].includes(error.status) ? remove() : keep
-  }
-  return remove(tx => DeleteRiskAssessmentAnswersByJobId(jobId, tx))
+  await SendRiskAssessmentAnswers(answers)
+  return taken(tx => DeleteRiskAssessmentAnswersByJobId(jobId, tx))
 }

@@ -1,16 +1,15 @@
-import { alert } from '@/device/prompts'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
+import { reported, timedFault } from '@/database/log'
 import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfAllItemsAwaitingUpload, isAllSynced } from '@/jobs/counts'
-import { SignalKorvel } from '@/server/account'
-import { CheckConnectionToServer } from '@/server/connection'
-import { inPassing } from '@/server/failures'
+import { inPassing, SignedOut } from '@/server/failures'
 import { AlertKorvel_QueueUploadEnd, AlertKorvel_QueueUploadStart, CheckForRemoteUploadQueueRelease } from '@/server/notices'
 import { UploadPendingNewVehicles } from './newVehicles'
 import { ProcessUploadQueue } from './pass'
 import { uploading } from './progress'
 import { UploadQueue_ReleaseAllItems } from './queue'
+import { forgetSignOfLife, isServerReached } from './reach'
 import { UploadRecievedByTabletStatusUpdates } from './received'
 import { GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
 
@@ -24,19 +23,30 @@ async function recordSynced(synced: boolean, on: Queries = database) {
   return synced
 }
 
+const logFault = (error: unknown) => void reported(error, {
+  file: 'backgroundupload', location: 'UploadCachedData', description: 'The upload failed by a fault of its own', code: 100, details: timedFault,
+})
+
+/** What fails in one step leaves the next its turn. */
+async function step(work: Promise<unknown>) {
+  try {
+    await work
+  } catch (error) {
+    if (error instanceof SignedOut) throw error
+    logFault(error)
+  }
+}
+
 async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
-  await inPassing(SignalKorvel())
+  forgetSignOfLife()
+  const isReached = await isServerReached()
   await MissingUploadQueueJobHandler(await GetJobIdsByStatus(JobStatus.Completed))
-  if (!(await GetCountOfAllItemsAwaitingUpload())) return false
+  if (!(await GetCountOfAllItemsAwaitingUpload()) || !isReached) return false
   uploading.shows = true
-  if ((await CheckConnectionToServer()).quality !== 'ok') return false
   await inPassing(AlertKorvel_QueueUploadStart())
   await RemoteReleaseHeldItemsCheck()
-  if (!(await inPassing(UploadRecievedByTabletStatusUpdates()))) return recordSynced(false)
-  if (!(await inPassing(UploadPendingNewVehicles(goesOn)))) {
-    void alert('Unable to create new vehicle - uploads of related data have been supended')
-    return recordSynced(false)
-  }
+  await step(UploadRecievedByTabletStatusUpdates())
+  await step(UploadPendingNewVehicles(goesOn))
   await ProcessUploadQueue(goesOn)
   // What the fitter queues meanwhile comes before the count, or marks the device as not synced after it.
   const isSynced = await transaction(async tx => recordSynced(await isAllSynced(tx), tx))
@@ -51,7 +61,8 @@ async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
 export async function UploadCachedData(goesOn: () => Promise<boolean>): Promise<boolean> {
   try {
     return await sendAll(goesOn)
-  } catch {
+  } catch (error) {
+    if (!(error instanceof SignedOut)) logFault(error)
     return false
   } finally {
     Object.assign(uploading, { shows: false, item: 0, items: 0 })

@@ -2,7 +2,6 @@ import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, logInfo, reported, timedFault } from '@/database/log'
 import { one, raw, run } from '@/database/query'
-import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { AddQueueItem } from './queue'
 import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
 
@@ -37,12 +36,11 @@ async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries
 }
 
 /**
- * Queues a completed or paused job as it now stands; what changes later is not sent with it. Its vehicle is compared with the
- * server's first. A transaction is no place for that: who has one runs `VehicleDiscrepancyCheck_PauseOrComplete` before it.
+ * Queues a completed or paused job as it now stands; what changes later is not sent with it, but for its vehicle: the upload
+ * brings that into line with the server's.
  */
 export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on: Queries = database) {
   tell('AddJobToUploadQueue', `Adding job ${jobId} to upload queue (${isComplete ? 'Complete' : 'Pause'})`)
-  if (!on.isTransaction) await VehicleDiscrepancyCheck_PauseOrComplete(jobId)
   tell('AddJobToUploadQueue', 'Creating Job Snapshot For Upload in queue_jobs')
   await transaction(async tx => {
     const itemId = await CreateJobSnapshot(jobId, isComplete, tx)

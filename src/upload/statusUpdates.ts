@@ -1,13 +1,12 @@
 import { device } from '@/device/stores'
-import { database, transaction, type Queries } from '@/database/connection'
+import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
-import { one, oneDecoded, run } from '@/database/query'
+import { all, one, oneDecoded, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { UpdateJobStartedDate_ForJobId } from '@/jobs/updates'
-import { CallFailed } from '@/server/failures'
 import { PushStatusUpdate, type StatusUpdateRecord } from '@/server/statusUpdates'
-import { isUnheard, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
@@ -34,55 +33,74 @@ export const AddQueuedStatusUpdate = (
     await AddQueueItem({ type: 'status', createdDate: createddate, jobId, itemId: stored!.id }, tx)
   }, on)
 
-type Location = 'UploadStatusUpdate' | 'ProcessFitterStatusUpdate'
+type Location = 'UploadStatusUpdate' | 'ProcessFitterStatusUpdate' | 'DropEarlierStatusUpdates'
 
 const tell = (location: Location, description: string, details?: string) => void logInfo({ file, location, description, details })
 
-/** What the server says to it. Null where it has to be asked again. */
-async function send(update: StatusUpdateRecord, location: Location): Promise<'taken' | 'refused' | null> {
-  try {
-    await PushStatusUpdate(update)
-    return 'taken'
-  } catch (error) {
-    if (!(error instanceof CallFailed) || isUnheard(error)) throw error
-    if (error.status !== 403) return null
-    const { jobId, statusId } = update
-    tell(location, `Not authorised to make status update to job ${String(jobId)} - remove from upload queue...`, `Status: ${statusId}`)
-    return 'refused'
-  }
-}
+const readStatusUpdate = (id: number | null) =>
+  oneDecoded(database.selectFrom('queue_statusupdates').selectAll().where('id', '=', id),
+    failure('ReadQueuedStatusUpdateDetails', 'Failed to read status update details from upload queue', 203, file))
+
+const DeleteQueuedStatusUpdate = (id: number | null, tx: Queries) =>
+  run(tx.deleteFrom('queue_statusupdates').where('id', '=', id),
+    failure('DeleteQueuedStatusUpdate', 'Failed ot remove status update from upload queue', 204, file))
 
 export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcome> {
   const location = 'UploadStatusUpdate'
-  const update = await oneDecoded(database.selectFrom('queue_statusupdates').selectAll().where('id', '=', itemid),
-    failure('ReadQueuedStatusUpdateDetails', 'Failed to read status update details from upload queue', 203, file))
+  const update = await readStatusUpdate(itemid)
   if (!update) {
     tell(location, 'No data in status update queue, removing main upload queue item')
     return remove()
   }
   const { jobid, statusid, comments, depotid, eta, createddate, rejectionid, transactionCount, appVersion } = update
-  const answer = await send({
+  await PushStatusUpdate({
     jobId: jobid, statusId: statusid!, comments, depotId: depotid, eta, createdDate: createddate, rejectionTypeId: rejectionid,
     transactionCount: transactionCount as number | null, appVersion,
-  }, location)
-  if (!answer) return keep
-  if (answer === 'taken') tell(location, `Deleting status (${statusid}) for job ${jobid}`)
-  return remove(async tx => {
-    if (answer === 'taken' && statusid === JobStatus.Started) await UpdateJobStartedDate_ForJobId(jobid!, createddate!, tx)
-    await run(tx.deleteFrom('queue_statusupdates').where('id', '=', itemid),
-      failure('DeleteQueuedStatusUpdate', 'Failed ot remove status update from upload queue', 204, file))
+  })
+  tell(location, `Deleting status (${statusid}) for job ${jobid}`)
+  return taken(async tx => {
+    if (statusid === JobStatus.Started) await UpdateJobStartedDate_ForJobId(jobid!, createddate!, tx)
+    await DeleteQueuedStatusUpdate(itemid, tx)
   })
 }
+
+const readFitterStatus = (id: number | null) =>
+  one(database.selectFrom('cache_statusupdates').selectAll().where('id', '=', id),
+    failure('ProcessFitterStatusUpdate', `Failed to get fitter status from cache_statusupdates where id = ${id}`, 204, file))
 
 /** What the fitter has reported of a job. The report itself stays, for the list of jobs. */
 export async function ProcessFitterStatusUpdate({ itemid }: QueuedItem): Promise<Outcome> {
   const location = 'ProcessFitterStatusUpdate'
-  const report = await one(database.selectFrom('cache_statusupdates').selectAll().where('id', '=', itemid),
-    failure(location, `Failed to get fitter status from cache_statusupdates where id = ${itemid}`, 204, file))
+  const report = await readFitterStatus(itemid)
   if (!report) {
     tell(location, 'No data in fitter status update queue, removing main upload queue item')
     return remove()
   }
   tell(location, `Uploading status (${report.statusId}) for job ${report.jobId}`)
-  return (await send(report as StatusUpdateRecord, location)) ? remove() : keep
+  await PushStatusUpdate(report as StatusUpdateRecord)
+  return taken()
+}
+
+const tellForbidden = (location: Location, jobId: string | null, statusId: unknown) =>
+  tell(location, `Not authorised to make status update to job ${jobId} - remove from upload queue...`, `Status: ${String(statusId)}`)
+
+export async function refuseStatusUpdate({ itemid, jobid }: QueuedItem, status: number): Promise<Outcome> {
+  if (status === 403) tellForbidden('UploadStatusUpdate', jobid, (await readStatusUpdate(itemid))?.statusid)
+  return remove(tx => DeleteQueuedStatusUpdate(itemid, tx))
+}
+
+export async function refuseFitterStatusUpdate({ itemid, jobid }: QueuedItem, status: number): Promise<Outcome> {
+  if (status === 403) tellForbidden('ProcessFitterStatusUpdate', jobid, (await readFitterStatus(itemid))?.statusId)
+  return remove()
+}
+
+/** The server has what came after them: sent now, they would take its job back. */
+export async function DropEarlierStatusUpdates({ id, jobid }: QueuedItem, tx: Queries) {
+  const location = 'DropEarlierStatusUpdates'
+  const dropped = await all(tx.deleteFrom('uploadqueue').where('jobid', '=', jobid).where('type', 'in', ['status', 'fitterStatus'])
+    .where('id', '<', id).returning(['type', 'itemid']), failure(location, `Failed to remove earlier statuses of job ${jobid}`, 204, file))
+  for (const { type, itemid } of dropped) {
+    if (type === 'status') await DeleteQueuedStatusUpdate(itemid, tx)
+    whenCommitted(() => tell(location, `Job ${jobid} has gone on: an earlier status is not sent any more`, `${type} ${itemid}`))
+  }
 }

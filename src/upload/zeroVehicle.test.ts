@@ -12,6 +12,7 @@ const vehicle = {
 
 beforeEach(async () => {
   useBackOffice()
+  await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', body: '{}' })
   await rows(`insert into jobs (id, jobtypeid, vehicleid, vehiclevrm, fleetid, status) values (?, 2, 'T4', 'O%27N 1', 4, 11), ('D_8', 2, 'T4', 'O%27N 1', 4, 9)`, jobId)
   await rows(`insert into queue_jobs (id, jobid, vehicleid, hasVehicleChanged) values (1, ?, 'T4', 'false')`, jobId)
   await rows(`insert into queue_workitems (jobqueueid, jobid, workitemid, workitemtypeid, wheelposition)
@@ -19,7 +20,7 @@ beforeEach(async () => {
   await rows(`insert into pending_newvehicles (id, vrm, fleetid, fleetnumber) values ('T4', 'O%27N 1', 4, ''), ('T5', '', 4, 'F7'), ('T6', '', 4, ''), ('T7', 'O%27N 1', 5, '')`)
 })
 
-const upload = (isComplete = true) => UploadQueuedJob({ id: 1, jobid: jobId, vehicleid: '', itemid: 1 }, isComplete)
+const upload = (isComplete = true) => UploadQueuedJob({ id: 1, jobid: jobId, vehicleid: '', itemid: 1, waited: 0 }, isComplete)
 const calls = async () => (await asked()).filter(call => [path, '/TabletAPI/CompleteOrPauseJob'].includes(call.path))
 const state = async () => ({
   jobs: (await rows('select vehicleid from jobs')).flat(),

@@ -3,10 +3,10 @@ import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
-import type { ServerJobRecord } from '@/server/jobs'
+import { LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
 import { SignedOut } from '@/server/failures'
 import type { KorvelVehicleRecord } from '@/server/vehicles'
-import { MissingUploadQueueJobHandler } from '@/upload/repair'
+import { ProcessUploadQueue } from '@/upload/pass'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import type { TabletVehicleRecord } from './cache'
 import { currentVehicle, setCurrentVehicle } from './current'
@@ -31,6 +31,8 @@ const vehicles = async () => Object.fromEntries((await rows('select id, osvaxlec
 const axles = () => rows('select vehicleid, axleOrder, axleType, numWheels from cache_vehicleaxledata order by 1, 2')
 const jobs = () => rows('select cast(vehicleid as text), vehiclevrm, hasVehicleChanged from jobs order by id')
 const told = async () => (await rows('select description from log order by id')).flat()
+
+const compare = async () => VehicleDiscrepancyCheck_PauseOrComplete('70', await LoadJobDetails('70'))
 
 beforeEach(async () => {
   useBackOffice()
@@ -62,39 +64,38 @@ describe('a device row and the record of the server', () => {
   })
 })
 
-test('a paused job is sent with the vehicle that the server has for it', async () => {
+test('a paused job waits without a call; it is sent with the vehicle that the server has for it, which the device then has too', async () => {
   await store('17')
   await store('30')
   session.set('currentjobid', '70')
   setCurrentVehicle({ vehicleId: '17' } as never)
   await AddJobToUploadQueue('70', false)
-  expect(await rows('select vehicleid, hasVehicleChanged from queue_jobs')).toEqual([['30', 'false']])
+  await AddJobToUploadQueue('70', true)
+  expect([await asked(), await rows('select vehicleid from queue_jobs')]).toEqual([[], [['17'], ['17']]])
+
+  const push = '/TabletAPI/CompleteOrPauseJob'
+  await control('answers', { path: push, status: 503, times: 1 })
+  await ProcessUploadQueue(async () => true)
+  expect((await asked()).find(({ path }) => path === push)!.body).toMatchObject({ vehicleId: '30', completed: 'false' })
+  expect(await rows('select vehicleid, hasVehicleChanged from queue_jobs')).toEqual([['30', 'false'], ['30', 'false']])
   expect(await jobs()).toEqual([['30', 'O%27N 1', 'false']])
   expect(currentVehicle()).toMatchObject({ vehicleId: '30' })
   // The old row was a second one of the same vehicle, which the server no longer knows.
   expect(await rows('select id, vrm, osvaxleconfig, companyname, mileage from cache_vehicledata')).toEqual([['30', 'O%27N 1', '2S;4D;', 'Dunley', null]])
   expect(await axles()).toEqual([['30', 0, 'axle_drive', 4], ['30', 1, 'axle_drive', 4]])
-  expect(await told()).toEqual([
-    'Adding job 70 to upload queue (Pause)', 'Vehicle Discrepancy found for vehicle reg O%27N 1', 'Updated vehicle ID 30',
+  const checked = await rows(`select description from log where location = 'VehicleDiscrepancyCheck_PauseOrComplete' order by id`)
+  expect(checked.flat()).toEqual([
+    'Vehicle Discrepancy found for vehicle reg O%27N 1', 'Updated vehicle ID 30',
     'Vehicle ID 17 has the same VRM and FleetId as the updated record (Vehicle ID 30)', 'Failed to find duplicate ID in Korvel',
-    'Discrepancy Check Complete.', 'Creating Job Snapshot For Upload in queue_jobs', 'Adding Job Upload to uploadqueue',
+    'Discrepancy Check Complete.',
   ])
-  expect((await asked()).map(({ path }) => path.split('/').at(-1)))
-    .toEqual(['SignalHeartbeat', 'GetJobDetails_ForJobId', 'GetVehicle_ForVrmAndFleetNumber', 'GetVehicleDetails'])
-})
-
-test('a completed job that has lost its place in the queue gets it back with the vehicle of the server', async () => {
-  await store('17')
-  await rows('update jobs set status = 11')
-  await MissingUploadQueueJobHandler(['70'])
-  expect(await rows('select vehicleid from queue_jobs')).toEqual([['30']])
 })
 
 test('a second row that the server knows takes its data; the last one alone is looked at', async () => {
   for (const id of ['17', '21', 'T4']) await store(id)
   await store('22', 'O%27N 1', 101)
   await answers(byId, vehicle(21, { OsvAxleConfig: '6X;' }))
-  await VehicleDiscrepancyCheck_PauseOrComplete('70')
+  await compare()
   expect(await vehicles()).toEqual({ 17: '2S;', 21: '6X;', 22: '2S;', 30: '2S;4D;', T4: '2S;' })
   expect((await told()).at(-1)).toBe('Discrepancy Check Complete. Vehicle ID 21 has been updated to have the latest Korvel data.')
 })
@@ -109,7 +110,7 @@ test.each<[string, () => Promise<unknown>]>([
 ])('another row is not deleted where %s', async (_, given) => {
   await store('17')
   await given()
-  await VehicleDiscrepancyCheck_PauseOrComplete('70')
+  await compare()
   expect(await vehicles()).toEqual({ 17: '2S;', 30: '2S;4D;' })
   expect((await told()).at(-1)).toBe('Discrepancy Check Complete.')
 })
@@ -120,7 +121,7 @@ test(`axles that the fitter has changed stay until the server has heard of them`
   await rows(`insert into queue_axleconfigs (vehicleid) values ('30')`)
   await rows(`update cache_vehicledata set make = 'Old'`)
   const before = await axles()
-  await VehicleDiscrepancyCheck_PauseOrComplete('70')
+  await compare()
   expect(await rows('select make, osvaxleconfig from cache_vehicledata')).toEqual([['Strand', '2S;']])
   expect(await axles()).toEqual(before)
 })
@@ -133,15 +134,13 @@ test.each<[string, () => Promise<unknown>, string?]>([
   ['the server has no registration', () => answers('/TabletAPI/GetJobDetails_ForJobId', { ...job, vehicleVRM: null })],
   ['the server has no such vehicle', () => answers(byName, null)],
   ['the device has no such vehicle', () => rows(`update jobs set vehicleid = '18'`)],
-  ['the server is silent', () => control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })],
-  ['the server does not know the job', () => control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 404 }),
-    'Failed to get job details from Korvel for discrepancy check'],
+  ['the server does not say which vehicle it has', () => control('answers', { path: byName, status: 500 })],
   ['both agree', () => answers(byName, vehicle(17, { OsvAxleConfig: '2S;' })), 'No discrepancy detected'],
 ])('nothing changes where %s', async (_, given, end = 'Discrepancy Check Complete.') => {
   await store('17')
   await given()
   const before = [await jobs(), await vehicles(), await axles()]
-  await VehicleDiscrepancyCheck_PauseOrComplete('70')
+  await compare()
   expect([await jobs(), await vehicles(), await axles()]).toEqual(before)
   expect((await told()).at(-1)).toBe(end)
 })
@@ -150,23 +149,18 @@ test.each([
   ['insert', 'cache_vehicledata', 'Failed to update vehicle data'],
   ['update', 'cache_vehicleaxledata', 'Failed to update axles for vehicle id: 30'],
   ['update', 'jobs', 'Failed to update vehicle ID and VRM for job 70'],
-])('where the %s of %s fails, nothing is half corrected, and the job is queued or started all the same', async (verb, table, description) => {
+])('where the %s of %s fails, nothing is half corrected, and the job is sent or started all the same', async (verb, table, description) => {
   await store('17')
   const before = [await jobs(), await vehicles(), await axles()]
   await rows(`create trigger refuse before ${verb} on ${table} begin select raise(abort, 'no'); end`)
-  await AddJobToUploadQueue('70', true)
+  await compare()
   expect([await jobs(), await vehicles(), await axles()]).toEqual(before)
-  expect(await rows('select queue_jobs.vehicleid, type from queue_jobs join uploadqueue on itemid = queue_jobs.id')).toEqual([['17', 'complete']])
   expect(await rows(`select description, errorcode from log where iserror = 'true'`)).toEqual([[description, 205]])
   await answers(byId, vehicle(17))
   await VehicleDiscrepancyCheck_JobsToDo({ ...job, vehicleId: 17 })
 })
 
-test('a session that the server has ended stops a start, but not the queueing, which waits for no answer of the fitter', async () => {
-  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 401 })
-  await AddJobToUploadQueue('70', true)
-  expect(await rows('select type, jobid from uploadqueue')).toEqual([['complete', '70']])
-  expect(prompts).toMatchObject([{ text: 'Invalid Session Token - logging out...' }])
+test('a session that the server has ended stops a start', async () => {
   await control('answers', { path: byId, status: 401 })
   await expect(VehicleDiscrepancyCheck_JobsToDo(job)).rejects.toThrow(SignedOut)
   for (const prompt of [...prompts]) if (prompt.kind === 'alert') prompt.answer()

@@ -1,13 +1,14 @@
 import { localDateTimeText } from '@/device/clock'
 import { JobType } from '@/database/kinds'
-import { CreateLogEntry, Reported, reported } from '@/database/log'
+import { reported } from '@/database/log'
 import { encodeText } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed, SignedOut } from '@/server/failures'
-import { LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
+import type { ServerJobRecord } from '@/server/jobs'
 import { CheckIfVehicleExists_ByRegOrFleetNumber, GetKorvelVehicleDetailsById } from '@/server/vehicles'
 import { GetVehicleDetailsById } from './cache'
+import { UpdateQueue_JobsTable } from './jobVehicle'
 import { reconcile, tell, UpdateJobVehicleIdAndVrm, type Check, type Outcome } from './reconciliation'
 
 const complete = 'Discrepancy Check Complete.'
@@ -33,37 +34,28 @@ async function runCheck(check: Check, work: () => Promise<Outcome | null>, agree
   }
 }
 
-async function serverJob(jobId: string, { location }: Check): Promise<ServerJobRecord> {
-  try {
-    return await LoadJobDetails(jobId)
-  } catch (error) {
-    if (!(error instanceof CallFailed)) throw error
-    const description = 'Failed to get job details from Korvel for discrepancy check'
-    void CreateLogEntry({ file: 'datacommon', location, description, code: error.status, isApiCall: true })
-    throw new Reported(description, false, error)
-  }
-}
-
 /**
- * Brings the vehicle of a paused or completed job into line with the server's, before the job is copied for the upload. The job is
- * queued however this ends, so it never rejects. It asks the server: its place is before the transaction.
+ * Brings the vehicle of a paused or completed job into line with the server's, before the upload sends its copies: they follow. The
+ * job is sent however this ends; only the end of the session is passed on.
  */
-export async function VehicleDiscrepancyCheck_PauseOrComplete(jobId: string) {
+export async function VehicleDiscrepancyCheck_PauseOrComplete(jobId: string, { jobTypeId, vehicleVRM, fleetId }: ServerJobRecord) {
   const check = checkAt('VehicleDiscrepancyCheck_PauseOrComplete')
-  const checked = runCheck(check, async () => {
-    if (!(await isServerThere())) return null
-    const { jobTypeId, vehicleVRM, fleetId } = await serverJob(jobId, check)
+  await runCheck(check, async () => {
     if (hasNoVehicle(jobTypeId) || !vehicleVRM) return null
     return reconcile(check, CheckIfVehicleExists_ByRegOrFleetNumber(vehicleVRM, fleetId), async tx => {
       const job = await GetTabletJobById(jobId, tx)
       // The vehicle that the fitter has chosen stays until the server has taken it.
       if (job?.hasVehicleChanged !== 'false') return null
-      const vehicle = await GetVehicleDetailsById(job.vehicleid ?? '', tx)
-      return { vehicle, difference: mismatchOf(job.vehiclevrm), follow: record => UpdateJobVehicleIdAndVrm(job, record, tx) }
+      return {
+        vehicle: await GetVehicleDetailsById(job.vehicleid ?? '', tx),
+        difference: mismatchOf(job.vehiclevrm),
+        async follow(record) {
+          await UpdateJobVehicleIdAndVrm(job, record, tx)
+          await UpdateQueue_JobsTable(jobId, String(record.vehicleId), tx)
+        },
+      }
     })
   }, 'No discrepancy detected')
-  // What the fitter has done outlasts the session.
-  await checked.catch(() => {})
 }
 
 /** The same for a job that is being started, which keeps the vehicle that it came with. */

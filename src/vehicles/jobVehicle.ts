@@ -70,10 +70,13 @@ export async function changeQueuedVehicle(jobId: string, vehicleId: string, on: 
 }
 
 /** A job that the server has yet to make is made with this vehicle: it waits no longer for one that the server refuses. */
-const changePendingVehicle = async (jobId: string, { vehicleId, vrm, fleetId }: CurrentVehicle, tx: Queries) =>
-  run(tx.updateTable('pending_newjobs').set({
+async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: CurrentVehicle, tx: Queries) {
+  const failed = failure('UpdateJobVehicleData', `Failed to update Job ${jobId} in pending_newjobs`, 205)
+  const pending = await one(tx.updateTable('pending_newjobs').set({
     vehicleid: vehicleId, vehiclevrm: words(vrm), fleetid: fleetId, holdinqueue: flagOf(await isUnsentVehicle(vehicleId, tx)),
-  }).where('id', '=', jobId), failure('UpdateJobVehicleData', `Failed to update Job ${jobId} in pending_newjobs`, 205))
+  }).where('id', '=', jobId).returning('id'), failed)
+  if (pending) await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'false' }).where('jobid', '=', jobId), failed)
+}
 
 /**
  * Whatever the device holds of the job goes over to the vehicle together. A snapshot that still waits does too: sent as it was,

@@ -7,6 +7,8 @@ export const queueTables = {
     /** The key of the item's row in the table that goes with its type. */
     itemid: number,
     holdinqueue: flag, parentjobid: or(text, 'NULL'),
+    /** Runs in which it could not go, though the server was there. */
+    waited: or(number, 0),
   }),
 
   pending_recievedbytablet: keyed({ jobid: number, recieveddate: number }),

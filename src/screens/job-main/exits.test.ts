@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, useBackOffice } from '~test/backOffice'
+import { asked, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { workedJob } from '~test/workedJob'
 import { device, session } from '@/device/stores'
@@ -22,7 +22,6 @@ const photos = () => rows(`select id, type, image, comment, imageSource from pho
 beforeEach(async () => {
   useBackOffice()
   visit.photos = { mileage: { image: 'data:new', source: 'Gallery' }, registration: { image: 'data:reg', source: 'Camera' } }
-  await answers('TabletAPI/SignalHeartbeat', null)
   session.set('currentjobid', jobId)
   device.set('currentVehicleContainer', 'VAN-7')
   setCurrentVehicle({ vehicleId: '3001', vrm: 'AB12 CDE', make: null, fleetId: 4, fleetNumber: null, axles: [], wheelPositions: ['A1', 'B1'] })
@@ -71,6 +70,21 @@ test('with live stock the fitter is asked about tyres that were not fitted, and 
   expect(await queue()).toEqual(['CreateCasing', 'MoveItem_Job', 'MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
   expect(await rows('select jobId from cache_vehiclestock order by id')).toEqual([[jobId], [null], [jobId]])
   expect(await rows('select jobComplete from cache_requeststock')).toEqual([['true']])
+})
+
+test('a paused job keeps what was picked for it', async () => {
+  await rows(`insert into cache_vehiclestock (id, itemId, stockType) values (3, 503, 'M')`)
+  await pauseJob({ ...visit, settings: live, picked: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['picked'][number]] })
+  expect(await queue()).toEqual(['pause', 'MoveItem_Job'])
+  expect(await rows('select jobId, wheelPosition from cache_vehiclestock')).toEqual([[jobId, 'N/A']])
+})
+
+test.each<[string, () => Promise<unknown>]>([
+  ['complete', () => completeJob(visit, never)], ['pause', () => pauseJob(visit)], ['cancel', () => cancelJob(visit)],
+])('to %s a job waits for no server', async (_, exit) => {
+  await asked()
+  await exit()
+  expect(await asked()).toEqual([])
 })
 
 test('a paused job is copied with both photos', async () => {

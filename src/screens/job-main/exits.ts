@@ -20,9 +20,7 @@ import {
 } from '@/stock/jobStock'
 import { CompleteRequestByJobId } from '@/stock/requests'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
-import { duringCompletion } from '@/upload/repair'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
-import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, type Refusal } from './checks'
 import { AddMileagePhotoToJob, SaveAdditionalPhotos_JobMain, saveHeldPhotos, type HeldPhotos } from './photos'
 
@@ -87,42 +85,39 @@ async function pauseWith(jobId: string, settings: CompanySettings, tx: Queries) 
 /** Asks where tyres were taken for the job and not fitted. */
 export async function completeJob({ settings, photos, mileageComment, picked }: Visit, isStockRight: () => Promise<boolean>): Promise<Outcome> {
   if (await isRejected()) return { exit: 'foundRejected' }
-  return duringCompletion(currentJob().id, async () => {
-    const jobId = currentJob().id
-    await AddMileagePhotoToJob(jobId, photos, mileageComment)
-    const refusal = await firstRefusal({ jobId, settings, hasRegistrationPhoto: photos.registration !== null })
-    if (refusal) return { refusal }
+  const jobId = currentJob().id
+  await AddMileagePhotoToJob(jobId, photos, mileageComment)
+  const refusal = await firstRefusal({ jobId, settings, hasRegistrationPhoto: photos.registration !== null })
+  if (refusal) return { refusal }
 
-    const settle = async (tx: Queries) => {
-      const { id, vehicle } = currentJob()
-      await InspectionCheck(id, vehicle?.wheelPositions, tx)
-      await SaveAdditionalPhotos_JobMain(id, photos, tx)
-    }
-    const isLive = usesLiveStock(settings)
-    let hasUnfittedTyres = false
+  const settle = async (tx: Queries) => {
+    const { id, vehicle } = currentJob()
+    await InspectionCheck(id, vehicle?.wheelPositions, tx)
+    await SaveAdditionalPhotos_JobMain(id, photos, tx)
+  }
+  const isLive = usesLiveStock(settings)
+  let hasUnfittedTyres = false
+  if (isLive) {
+    await transaction(settle)
+    const unmatched = await ValidateFittedStock(currentJob().id)
+    if (unmatched) return { refusal: unmatched }
+    hasUnfittedTyres = (await GetUnassignedAllocatedTyreStockByJobId(currentJob().id)).length > 0
+    if (hasUnfittedTyres && !(await isStockRight())) return { refusal: null }
+  }
+
+  await transaction(async tx => {
+    const id = currentJob().id
     if (isLive) {
-      await transaction(settle)
-      const unmatched = await ValidateFittedStock(currentJob().id)
-      if (unmatched) return { refusal: unmatched }
-      hasUnfittedTyres = (await GetUnassignedAllocatedTyreStockByJobId(currentJob().id)).length > 0
-      if (hasUnfittedTyres && !(await isStockRight())) return { refusal: null }
-    }
-
-    await VehicleDiscrepancyCheck_PauseOrComplete(currentJob().id)
-    await transaction(async tx => {
-      const id = currentJob().id
-      if (isLive) {
-        await ProcessCasingsToSend(id, settings, tx)
-        await ProcessLiveStockAdded_JobMain(id, picked, settings, tx)
-        if (hasUnfittedTyres) await returnUnfittedTyres(id, tx)
-        await CompleteRequestByJobId(id, tx)
-      } else await settle(tx)
-      await UpdateJobLocalCopy_JobMain(id, true, settings, tx)
-      await AddJobToUploadQueue(id, true, tx)
-    })
-    await closed('Completed', currentJob().id)
-    return { exit: 'completed' }
+      await ProcessCasingsToSend(id, settings, tx)
+      await ProcessLiveStockAdded_JobMain(id, picked, settings, tx)
+      if (hasUnfittedTyres) await returnUnfittedTyres(id, tx)
+      await CompleteRequestByJobId(id, tx)
+    } else await settle(tx)
+    await UpdateJobLocalCopy_JobMain(id, true, settings, tx)
+    await AddJobToUploadQueue(id, true, tx)
   })
+  await closed('Completed', currentJob().id)
+  return { exit: 'completed' }
 }
 
 /** Where the audit has found the vehicle. */
@@ -131,15 +126,10 @@ const seen = (lastInspected: string, tx: Queries) => {
   return UpdateAuditVehicleData(vehicleId, locationid, lastInspected, tx)
 }
 
-async function beginPause({ photos, mileageComment }: Visit) {
-  await saveHeldPhotos(currentJob().id, photos, mileageComment)
-  await VehicleDiscrepancyCheck_PauseOrComplete(currentJob().id)
-}
-
 export async function pauseJob(visit: Visit): Promise<Outcome> {
   if (await isRejected()) return { exit: 'foundRejected' }
-  const { settings, inspection, picked } = visit
-  await beginPause(visit)
+  const { settings, inspection, picked, photos, mileageComment } = visit
+  await saveHeldPhotos(currentJob().id, photos, mileageComment)
   await transaction(async tx => {
     const jobId = currentJob().id
     await pauseWith(jobId, settings, tx)
@@ -154,8 +144,8 @@ export async function pauseJob(visit: Visit): Promise<Outcome> {
 /** An inspection of an audit is paused in any case, and counts as done once nothing is missing. */
 export async function completeInspection(visit: Visit): Promise<Outcome> {
   if (await isRejected()) return { exit: 'foundRejected' }
-  const { settings } = visit
-  await beginPause(visit)
+  const { settings, photos, mileageComment } = visit
+  await saveHeldPhotos(currentJob().id, photos, mileageComment)
   await transaction(tx => pauseWith(currentJob().id, settings, tx))
   await closed('Paused', currentJob().id)
   const refusal = await AllRequiredDataEntered({ jobId: currentJob().id, settings, hasRegistrationPhoto: false })
@@ -174,7 +164,6 @@ export async function completeInspection(visit: Visit): Promise<Outcome> {
 /** For jobs that were made on the device. What was recorded before goes to the server first. */
 export async function cancelJob({ settings, inspection }: Visit): Promise<Outcome> {
   if (await isRejected()) return { exit: 'foundRejected' }
-  await VehicleDiscrepancyCheck_PauseOrComplete(currentJob().id)
   await transaction(async tx => {
     const jobId = currentJob().id
     await CancelLiveStock(jobId, tx)

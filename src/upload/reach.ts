@@ -1,0 +1,12 @@
+import { CheckConnectionToServer } from '@/server/connection'
+
+let reached = false
+
+/** From now on the server has to be asked again: a run begins, or a call has found no answer. */
+export const forgetSignOfLife = () => void (reached = false)
+
+/** One sign of life is enough, until a call finds no answer. */
+export async function isServerReached(): Promise<boolean> {
+  reached ||= (await CheckConnectionToServer()).quality === 'ok'
+  return reached
+}
