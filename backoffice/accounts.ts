@@ -16,7 +16,7 @@ export class Accounts {
   private readonly accounts: Account[] = sampleUsers.map(user => ({ ...user, password: samplePassword, signedIn: user === sampleUser }))
 
   holderOf({ query, body }: Asked): Account {
-    const token = query.token ?? (body as Body | null)?.token
+    const token = query.token ?? (body as Body | null)?.token ?? (body as Body | null)?.Token
     const account = this.accounts.find(account => account.signedIn && account.token === token)
     if (!account) throw new Refusal(401, 'Invalid token')
     return account

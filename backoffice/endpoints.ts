@@ -8,7 +8,7 @@ import * as fleets from './sample/fleets.ts'
 import * as lists from './sample/lists.ts'
 import * as news from './sample/news.ts'
 import { vehicleRecord } from './sample/vehicles.ts'
-import { warehouse } from './warehouse.ts'
+import { Warehouse } from './warehouse.ts'
 
 type List<Row> = (asked: Asked, user: Account) => readonly Row[]
 
@@ -147,7 +147,7 @@ const reference: Record<string, Answer> = {
 /** The endpoints by path, over sample data as new. */
 export function sampleCompany(vehicleCount = 5000): Record<string, Endpoint> {
   const company = new Company(vehicleCount)
-  const signedIn = { ...session, ...jobs(company), ...vehicles(company), ...reference, ...warehouse }
+  const signedIn = { ...session, ...jobs(company), ...vehicles(company), ...reference, ...new Warehouse(company).endpoints }
   const guarded = Object.entries(signedIn).map(([path, answer]): [string, Endpoint] => [
     path,
     asked => answer(asked, company.accounts.holderOf(asked)),

@@ -1,35 +1,138 @@
-import type { Answer } from './accounts.ts'
-import { mistake, type Asked } from './backOffice.ts'
-import { addOnItems, casingDestinationIds, casingSizes, customers, depots, requests, stock, vans } from './sample/stock.ts'
+import type { Account, Answer } from './accounts.ts'
+import { mistake, Refusal, type Asked } from './backOffice.ts'
+import type { Company } from './company.ts'
+import * as sample from './sample/stock.ts'
 
-function vanWith(field: 'registration' | 'VehicleId', value = '') {
-  const van = vans.find(van => String(van[field]) === value)
-  if (!van) throw mistake(`The warehouse has no vehicle "${value}".`)
-  return van
-}
+type Form = Record<string, string | undefined>
+type Van = (typeof sample.vans)[number]
+type Item = sample.StockItem
 
-const content = ({ query: { containerName, depotId } }: Asked) =>
-  vans.some(van => van.VehicleContainer === containerName && van.DepotId === Number(depotId))
-    ? stock.filter(({ Container }) => Container === containerName)
-    : []
+const given = (value = '') => value || null
 
-const depotsFor = ({ query }: Asked) =>
-  depots.filter(({ Id }) => requests.some(({ DepotId, VantroID }) => DepotId === Id && VantroID === Number(query.jobId)))
+/** What the warehouse keeps of what it is told: where each item is, and how much it has heard of each van. */
+export class Warehouse {
+  private readonly vans = structuredClone(sample.vans)
+  private readonly requests = structuredClone(sample.requests)
+  private items: Item[] = structuredClone(sample.stock)
+  /** By the user who has signed it in. */
+  private readonly vanOfUser = new Map<number, Van>()
+  /** Of jobs, where it has heard of one since. */
+  private readonly acceptance = new Map<number, boolean>()
 
-export const warehouse: Record<string, Answer> = {
-  '/LiveStockAPI/LiveStockLogin': ({ query }, { userId }) => {
-    const { VehicleContainer, DepotId, VehicleId } = vanWith('registration', query.vanVrm)
-    return { Employee: `E${userId}`, VehicleContainer, DepotId, VehicleId }
-  },
-  '/LiveStockAPI/LiveStockLogout': ({ query }) => Boolean(vanWith('registration', query.vanVrm)),
-  '/LiveStockAPI/GetVehicleTransactionCount': ({ query }) => vanWith('VehicleId', query.vehicleId).transactionCount,
-  '/LiveStockAPI/GetAllItemsByContainer': content,
-  '/LiveStockAPI/GetItemsByContainer': content,
-  '/LiveStockAPI/GetInvoiceRequestDepots': depotsFor,
-  '/LiveStockAPI/GetInvoiceDepots': depotsFor,
-  '/LiveStockAPI/GetRequestsByVehicle': ({ query }) => requests.filter(({ DepotId }) => DepotId === Number(query.depotId)),
-  '/LiveStockAPI/GetAddOnItems': () => addOnItems,
-  '/LiveStockAPI/GetCasingSizes': () => casingSizes,
-  '/LiveStockAPI/GetCasingDestinationIds': () => casingDestinationIds,
-  '/LiveStockAPI/GetAllCustomers': () => customers,
+  constructor(private readonly company: Company) {}
+
+  private van(field: 'registration' | 'VehicleId', value = '') {
+    const van = this.vans.find(van => String(van[field]) === value)
+    if (!van) throw mistake(`The warehouse has no vehicle "${value}".`)
+    return van
+  }
+
+  private item(id: string | undefined): Item {
+    const item = this.items.find(({ ItemId }) => ItemId === Number(id))
+    if (!item) throw mistake(`The warehouse has no item "${id}".`)
+    return item
+  }
+
+  private readonly hasContainer = (containerName = '', depotId = '') =>
+    this.vans.some(van => van.VehicleContainer === containerName && van.DepotId === Number(depotId)) ||
+    sample.requests.some(({ Origin, DepotId }) => Origin === containerName && DepotId === Number(depotId))
+
+  private readonly content = ({ query: { containerName, depotId } }: Asked) =>
+    this.hasContainer(containerName, depotId) ? this.items.filter(({ Container }) => Container === containerName) : []
+
+  private readonly depotsFor = ({ query }: Asked) =>
+    sample.depots.filter(({ Id }) => this.requests.some(({ DepotId, VantroID }) => DepotId === Id && VantroID === Number(query.jobId)))
+
+  /** It takes only what was written with its own count of the van's movements, and counts on. */
+  private readonly counted = (play: (form: Form, van: Van, user: Account) => unknown): Answer => ({ body }, user) => {
+    const form = body as Form
+    const van = form.VehicleId === undefined ? (this.vanOfUser.get(user.userId) ?? this.vans[0]!) : this.van('VehicleId', form.VehicleId)
+    if (Number(form.TransactionCount) !== van.transactionCount) {
+      throw new Refusal(409, JSON.stringify({ Message: `The vehicle's count is ${van.transactionCount}, not ${form.TransactionCount}.` }))
+    }
+    const answer = play(form, van, user)
+    van.transactionCount++
+    return answer ?? true
+  }
+
+  private add(item: Pick<Item, 'Container' | 'StockId' | 'StockCode' | 'StockLongDescription'> & Partial<Item>): Item {
+    const ItemId = Math.max(...this.items.map(({ ItemId }) => ItemId)) + 1
+    const added = { ...sample.plainItem, Barcode: null, ...item, ItemId, UniqueId: 700_000 + ItemId }
+    this.items.push(added)
+    return added
+  }
+
+  /** To a container, or to a job: then it stays on its van. */
+  private readonly move = ({ ItemId, ContainerName, VantroID, WheelPosition }: Form) =>
+    void Object.assign(this.item(ItemId), ContainerName && { Container: ContainerName }, { VantroID: Number(VantroID), WheelPosition: given(WheelPosition) })
+
+  private createCasing({ VantroID, CasingStockId, BrandId, PatternId, Serial, StringBarcodeId, OtcReference }: Form, { VehicleContainer }: Van) {
+    const size = sample.casingSizes.find(({ StockId }) => StockId === Number(CasingStockId))
+    if (!size) throw mistake(`The warehouse has no casing "${CasingStockId}".`)
+    const { fleetId } = this.company.job(VantroID)
+    const customer = sample.customers.find(({ CustomerFleetId }) => CustomerFleetId === fleetId)
+    return this.add({
+      Container: VehicleContainer, StockId: size.StockId, StockCode: size.Code, StockLongDescription: size.Description, StockType: 'T', IsCasing: true,
+      Barcode: given(StringBarcodeId), Serial: given(Serial), OtcReference: Number(OtcReference),
+      TyreLink: { b: Number(BrandId), p: Number(PatternId), s: size.StockId - sample.firstCasingSize, l: '', v: '', r: false, o: false },
+      Customer: customer ? { CustomerFleetId: customer.CustomerFleetId, LedgerFleetId: customer.LedgerFleetId } : null,
+    })
+  }
+
+  readonly endpoints: Record<string, Answer> = {
+    '/LiveStockAPI/LiveStockLogin': ({ query }, { userId }) => {
+      const van = this.van('registration', query.vanVrm)
+      this.vanOfUser.set(userId, van)
+      const { VehicleContainer, DepotId, VehicleId } = van
+      return { Employee: `E${userId}`, VehicleContainer, DepotId, VehicleId }
+    },
+    '/LiveStockAPI/LiveStockLogout': ({ query }) => Boolean(this.van('registration', query.vanVrm)),
+    '/LiveStockAPI/GetVehicleTransactionCount': ({ query }) => this.van('VehicleId', query.vehicleId).transactionCount,
+    '/LiveStockAPI/GetAllItemsByContainer': this.content,
+    '/LiveStockAPI/GetItemsByContainer': asked => this.content(asked).filter(({ VantroID }) => !VantroID),
+    '/LiveStockAPI/ContainerExists': ({ query }) => this.hasContainer(query.containerName, query.depotId),
+    '/LiveStockAPI/GetInvoiceRequestDepots': this.depotsFor,
+    '/LiveStockAPI/GetInvoiceDepots': this.depotsFor,
+    '/LiveStockAPI/GetRequestsByVehicle': ({ query }) => this.requests.filter(({ DepotId }) => DepotId === Number(query.depotId)),
+    '/LiveStockAPI/GetAddOnItems': () => sample.addOnItems,
+    '/LiveStockAPI/GetCasingSizes': () => sample.casingSizes,
+    '/LiveStockAPI/GetCasingDestinationIds': () => sample.casingDestinationIds,
+    '/LiveStockAPI/GetAllCustomers': () => sample.customers,
+    '/LiveStockAPI/IsWmsAcceptanceSet': ({ query }) => this.acceptance.get(Number(query.jobId)) ?? this.company.job(query.jobId).jobStatusId !== 1,
+
+    '/LiveStockAPI/MoveItem': this.counted(this.move),
+    '/LiveStockAPI/UnloadItem': this.counted(this.move),
+    '/LiveStockAPI/LoadItem': this.counted(form => {
+      this.move(form)
+      return Number(form.ItemId)
+    }),
+    '/LiveStockAPI/MoveItemByRequest': this.counted(({ RequestId, UniqueId, ContainerName = '' }) => {
+      const place = this.requests.findIndex(request => request.RequestId === Number(RequestId))
+      const item = this.items.find(item => item.UniqueId === Number(UniqueId))
+      if (place < 0 || !item) throw mistake(`The warehouse has no request "${RequestId}" for "${UniqueId}".`)
+      Object.assign(item, { Container: ContainerName, VantroID: this.requests[place]!.VantroID })
+      this.requests.splice(place, 1)
+    }),
+    '/LiveStockAPI/UpdateWheelPosition': this.counted(({ ItemId, WheelPosition }) =>
+      void Object.assign(this.item(ItemId), { WheelPosition: given(WheelPosition) })),
+    '/LiveStockAPI/MoveAddOnItem': this.counted(({ StockId, VantroID, WheelPosition, Quantity }, { VehicleContainer }) => {
+      const product = sample.addOnItems.find(item => item.StockId === Number(StockId))
+      if (!product) throw mistake(`The warehouse has no add-on item "${StockId}".`)
+      return this.add({
+        Container: VehicleContainer, StockId: product.StockId, StockCode: product.StockCode, StockLongDescription: product.StockDescription,
+        VantroID: Number(VantroID), WheelPosition: given(WheelPosition), Quantity: Number(Quantity),
+      }).ItemId
+    }),
+    '/LiveStockAPI/DeleteAddOnItem': this.counted(({ itemId }) => void this.items.splice(this.items.indexOf(this.item(itemId)), 1)),
+    '/LiveStockAPI/CreateCasingItem': this.counted((form, van) => this.createCasing(form, van)),
+    '/LiveStockAPI/AcceptInvoice': this.counted(({ JobId }) => void this.acceptance.set(Number(JobId), true)),
+    /** What was fitted is sold. */
+    '/LiveStockAPI/CompleteInvoice': this.counted(({ VantroID }) => {
+      this.items = this.items.filter(item => item.VantroID !== Number(VantroID))
+    }),
+    '/LiveStockAPI/RejectLiveStockInvoice': this.counted(({ JobId }) => {
+      this.acceptance.set(Number(JobId), false)
+      for (const item of this.items) if (item.VantroID === Number(JobId)) Object.assign(item, { VantroID: 0, WheelPosition: null })
+    }),
+  }
 }

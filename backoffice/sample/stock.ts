@@ -24,7 +24,9 @@ function tyre(jobId: number) {
   }
 }
 
-export const casingSizes = sizes.map(({ id, size }) => ({ StockId: 30_000 + id, Code: size, Description: `Casing ${size}` }))
+/** The stock number of a casing is that of its size above this one. */
+export const firstCasingSize = 30_000
+export const casingSizes = sizes.map(({ id, size }) => ({ StockId: firstCasingSize + id, Code: size, Description: `Casing ${size}` }))
 
 /** Some have their ledger with another one. */
 export const customers = fleets.map(({ FleetId, FleetCode }, place) => {
@@ -37,7 +39,7 @@ export const customers = fleets.map(({ FleetId, FleetCode }, place) => {
 
 function casing(jobId: number, place: number) {
   const { TyreLink } = tyre(jobId)
-  const { StockId, Code, Description } = casingSizes.find(({ StockId }) => StockId === 30_000 + TyreLink.s)!
+  const { StockId, Code, Description } = casingSizes.find(({ StockId }) => StockId === firstCasingSize + TyreLink.s)!
   const { CustomerFleetId, LedgerFleetId } = customers[place]!
   return {
     StockId, StockCode: Code, StockLongDescription: Description, TyreLink, StockType: 'T', IsCasing: true,
@@ -64,15 +66,26 @@ const loads = [
   [],
 ]
 
+export interface StockItem {
+  Container: string; ItemId: number; UniqueId: number
+  StockId: number; StockCode: string; StockLongDescription: string; StockType: string | null; OtcReference: number
+  Barcode: string | null; BarcodeId: number | null; Serial: string | null
+  TyreLink: ReturnType<typeof tyre>['TyreLink'] | null
+  VantroID: number; WheelPosition: string | null; Quantity: number
+  IsCasing: boolean; Customer: { CustomerFleetId: number; LedgerFleetId: number } | null
+}
+
+export const plainItem = {
+  BarcodeId: null, Serial: null, StockType: null, OtcReference: 0, TyreLink: null, VantroID: 0, WheelPosition: null, Quantity: 1,
+  IsCasing: false, Customer: null,
+}
+
+const stocked = (Container: string, ItemId: number, item: (typeof loads)[number][number]): StockItem =>
+  ({ ...plainItem, Container, ItemId, UniqueId: 700_000 + ItemId, Barcode: `S${ItemId}`, ...item })
+
 /** What is on the vans, by container. */
-export const stock = loads.flatMap((load, van) =>
-  load.map((item, place) => {
-    const ItemId = (van + 1) * 10_000 + place + 1
-    return {
-      Container: vans[van]!.VehicleContainer, ItemId, UniqueId: 700_000 + ItemId, Barcode: `S${ItemId}`, BarcodeId: null, Serial: null,
-      StockType: null, OtcReference: 0, TyreLink: null, VantroID: 0, WheelPosition: null, IsCasing: false, Customer: null, ...item,
-    }
-  }))
+export const vanStock = loads.flatMap((load, van) =>
+  load.map((item, place) => stocked(vans[van]!.VehicleContainer, (van + 1) * 10_000 + place + 1, item)))
 
 /** Two of each of the goods and services that the van need not carry. */
 export const addOnItems = workItemTypes
@@ -94,3 +107,5 @@ export const requests = [50_001, 50_007, 50_008, 50_019].map((VantroID, place) =
     RequestId: 9001 + place, VantroID, DepotId: depots[place % 2]!.Id, Origin: `R${place + 1}`, StockId, StockCode, StockLongDescription, Quantity: 1,
   }
 })
+
+export const stock = [...vanStock, ...requests.map(({ Origin, VantroID }, place) => stocked(Origin, 90_001 + place, tyre(VantroID)))]

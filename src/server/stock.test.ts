@@ -26,6 +26,9 @@ test('the van that has signed in is kept; a refusal, or an answer that names non
 test.each([
   ['GetAllItemsByContainer', () => stock.GetAllItemsByContainer('VAN 12'),
     { depotId: '12', containerName: 'VAN 12' }, 'GetAllItemsByContainer'],
+  ['GetAllItemsByContainer', () => stock.GetAllItemsByContainerAndDepot('R1', '14'),
+    { depotId: '14', containerName: 'R1' }, 'GetAllItemsByContainer'],
+  ['GetItemsByContainer', () => stock.GetItemsByContainer('R1', 14), { depotId: '14', containerName: 'R1' }, 'GetItemsByContainer'],
   ['GetAddOnItems', stock.GetAncillaryStockItemsFromWms, {}, null],
   ['GetCasingSizes', stock.GetWmsCasingStockIds, {}, 'GetWmsCasingStockIds'],
   ['GetCasingDestinationIds', stock.GetWmsCasingDestinations, {}, 'GetWmsCasingDestinations'],
@@ -56,6 +59,15 @@ test('the van\'s transaction count, where no value is not 0', async () => {
   expect((await asked())[0]!.query).toEqual({ vehicleId: '31' })
   await expect(stock.GetVehicleTransactionCount()).rejects.toThrow(CallFailed)
   await expect(stock.GetVehicleTransactionCount()).rejects.toThrow(CallFailed)
+})
+
+test.each([
+  ['ContainerExists', () => stock.CheckContainerExists('R1', 14)], ['IsWmsAcceptanceSet', () => stock.IsWmsAcceptanceSet('50001')],
+])('%s is answered by yes or no; all else is no answer', async (name, ask) => {
+  await answers(`/LiveStockAPI/${name}`, true, 'false', 'True', null, '')
+  expect([await ask(), await ask(), await ask()]).toEqual([true, false, true])
+  await expect(ask()).rejects.toThrow(CallFailed)
+  await expect(ask()).rejects.toThrow(CallFailed)
 })
 
 const unheard = 'Unable to connect to server!'

@@ -95,6 +95,33 @@ export const GetVehicleTransactionCount = endpoint<number>(
   },
 )
 
+const itemsOf = (path: string) =>
+  endpoint<WarehouseItem[], [containerName: string, depotId: Field]>(`/LiveStockAPI/${path}`, named(path), {
+    fields: (containerName, depotId) => ({ depotId, containerName }), take: wholeListOf<WarehouseItem>,
+  })
+
+/** What a depot's container has to give. */
+export const GetItemsByContainer = itemsOf('GetItemsByContainer')
+/** All in it, held for a job or not. */
+export const GetAllItemsByContainerAndDepot = itemsOf('GetAllItemsByContainer')
+
+/** The warehouse's yes or no, as JSON or as a text. */
+function yesOrNo(answer: boolean | string | null): boolean {
+  const said = String(answer).toLowerCase()
+  if (said !== 'true' && said !== 'false') throw new Error('Neither yes nor no')
+  return said === 'true'
+}
+
+export const CheckContainerExists = endpoint<boolean, [containerName: string, depotId: Field]>(
+  '/LiveStockAPI/ContainerExists',
+  named('CheckContainerExists'),
+  { fields: (containerName, depotId) => ({ depotId, containerName }), take: yesOrNo },
+)
+
+/** Whether the warehouse has heard that the job was accepted: only then does it take stock for it. */
+export const IsWmsAcceptanceSet = endpoint<boolean, [jobId: string]>(
+  '/LiveStockAPI/IsWmsAcceptanceSet', named('IsWmsAcceptanceSet'), { ...marked, fields: jobId => ({ jobId }), take: yesOrNo })
+
 export const GetAncillaryStockItemsFromWms = list<AddOnItem>('GetAddOnItems', null)
 export const GetWmsCasingStockIds = list<CasingSize>('GetCasingSizes', 'GetWmsCasingStockIds', marked)
 export const GetOstivCustomerDetails = list<WarehouseCustomer>('GetAllCustomers', 'GetOstivCustomerDetails')

@@ -11,6 +11,8 @@ export interface Call {
   form?: 'query' | 'form' | 'json' | 'address' | 'multipart'
   /** The session's token unless the caller has one; null where none is sent. */
   token?: string | null
+  /** Where a form has it, if not in its field `token`. */
+  tokenIn?: 'address' | 'Token'
   fields?: Fields
   /** What `json` and `address` send, and the parts of `multipart`. */
   body?: unknown
@@ -59,12 +61,12 @@ async function textOfAnswer(answer: Response, heard: () => void): Promise<string
 
 const textOf = (value: Field) => (value === null || value === undefined ? '' : value instanceof Date ? value.toISOString() : String(value))
 
-function requestOf({ path, form = 'query', fields = {}, body, parts = [], ...call }: Call): [string, RequestInit] {
+function requestOf({ path, form = 'query', fields = {}, tokenIn, body, parts = [], ...call }: Call): [string, RequestInit] {
   const address = `${device.get('connectionstring')}${path}`
   const token = call.token === undefined ? session.get('sessiontoken') : call.token
   const encoded = () =>
     new URLSearchParams(
-      Object.entries(call.token === null ? fields : { token, ...fields }).map(([name, value]) => [name, textOf(value)]),
+      Object.entries(call.token === null || tokenIn === 'address' ? fields : { [tokenIn ?? 'token']: token, ...fields }).map(([name, value]) => [name, textOf(value)]),
     )
   const json = (value: unknown) => ({
     method: 'POST',
@@ -77,7 +79,7 @@ function requestOf({ path, form = 'query', fields = {}, body, parts = [], ...cal
       return [query ? `${address}?${query}` : address, { method: 'GET' }]
     }
     case 'form':
-      return [address, { method: 'POST', body: encoded() }]
+      return [tokenIn === 'address' ? `${address}?token=${token}` : address, { method: 'POST', body: encoded() }]
     case 'json':
       return [address, json({ token, ...(body as object) })]
     case 'address':
