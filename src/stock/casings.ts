@@ -48,6 +48,10 @@ export const InsertOstivCustomerDetails = wholeWriter({
 export const GetCasingsCount = (on: Queries = database) =>
   count('cache_casings', timedFailure('GetCasingsCount', 'Failed to get casing count'), on, sql`jobId is null`)
 
+export const GetFittedCasingsByJobId = (jobId: string, on: Queries = database) =>
+  all(on.selectFrom('cache_casings').selectAll().where('jobId', '=', jobId),
+    timedFailure('GetFittedCasingsByJobId', `Failed to get casings for job ${jobId}`))
+
 /** Without a job and a position it is free on the van. */
 export const UpdateFittedCasingJobIdAndPosition = (
   jobId: string | null, itemId: string | number, position: string | null, on: Queries = database,

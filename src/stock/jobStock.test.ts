@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { CancelLiveStock, ProcessCasingsToSend, ProcessLiveStockAdded_JobMain, RejectLiveStock, returnJobItem, returnUnfittedTyres, type VanStockItem } from './jobStock'
+import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from './jobStock'
+import { CancelLiveStock, ProcessJobStockCancellation, RejectLiveStock, returnToVan, returnUnfittedTyres } from './returns'
 
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
@@ -25,13 +26,30 @@ const returned = [
   ['MoveItem_Job_Cancel', 503, 903, 3, 'VAN-7', null, 41], ['MoveItem_Job_RemoveNonStock', 504, 0, 4, 'VAN-7', null, 41],
 ]
 
+test.each([['rejected', RejectLiveStock], ['cancelled', CancelLiveStock]])(
+  'the stock of a %s job goes back to the van, its casings too; add-on items wait for the warehouse', async (_, giveBack) => {
+    await giveBack('7')
+    expect(await told()).toEqual([...returned, ['MoveItem_Job_Cancel', 601, null, 601, 'VAN-7', null, 41]])
+    expect(await jobs()).toEqual([null, null, null, '7', '8', null])
+    expect(await rows('select jobId, wheelPosition from cache_casings')).toEqual([[null, null]])
+    await giveBack('7')
+    expect(await told()).toHaveLength(5)
+  })
+
+test('what is taken off a wheel goes back if it was fitted there, whatever its row is called by now', async () => {
+  await rows(`update cache_vehiclestock set id = 90, jobInitiated = 'true', workitemId = 4, quantity = 2 where id = 1`)
+  for (const itemId of [501, 502, 505, 506, 601]) await ProcessJobStockCancellation({ itemId }, '7')
+  expect(await told()).toEqual([['MoveItem_Job_Cancel', 501, 901, 90, 'VAN-7', null, 41], ['MoveItem_Job_Cancel', 601, null, 601, 'VAN-7', null, 41]])
+  expect(await rows('select jobId, wheelPosition, jobInitiated, workitemId, quantity from cache_vehiclestock where id = 90')).toEqual([[null, null, null, null, 1]])
+})
+
 test.each([
-  ['rejected', RejectLiveStock, returned],
-  ['cancelled', CancelLiveStock, [...returned, ['MoveItem_Job_Cancel', 601, null, 31, 'VAN-7', null, 41]]],
-])('the stock of a %s job goes back to the van; add-on items wait for the warehouse', async (_, giveBack, movements) => {
-  await giveBack('7')
-  expect(await told()).toEqual(movements)
-  expect(await jobs()).toEqual([null, null, null, '7', '8', null])
+  ['a movement', 'insert on livestock_transactions when new.itemId = 504'], ['a queue item', 'insert on uploadqueue when new.itemid = 4'],
+  ['a row', 'update on cache_vehiclestock when new.id = 3'], ['a casing', 'update on cache_casings'],
+])('where %s can not be written nothing is returned', async (_, statement) => {
+  await rows(`create trigger refuse before ${statement} begin select raise(abort, 'no'); end`)
+  await expect(CancelLiveStock('7')).rejects.toThrow()
+  expect([await told(), await jobs(), await rows('select jobId from cache_casings')]).toEqual([[], ['7', '7', '7', '7', '8', null], [['7']]])
 })
 
 test('of a completed job only the tyres go back that were not fitted', async () => {
@@ -49,7 +67,7 @@ test('what was picked for the whole job stays with it, and removed tyres become 
   ])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 6')).toEqual([['7', 'N/A']])
 
-  await returnJobItem('7', { id: 6, itemId: 506, uniqueId: 906 } as VanStockItem)
+  await returnToVan('7', { id: 6, itemId: 506, uniqueId: 906, isAncillaryStock: 'false' })
   expect((await told()).at(-1)).toEqual(['MoveItem_Job_Cancel', 506, 906, 6, 'VAN-7', null, 41])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 6')).toEqual([[null, null]])
 })

@@ -1,11 +1,11 @@
-import { sql } from 'kysely'
-import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
-import { all, run } from '@/database/query'
+import { run } from '@/database/query'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { UpdateFittedCasingJobIdAndPosition } from './casings'
-import { InsertLiveStockTransaction, type StockMovement } from './transactions'
+import { DeleteQueuedCasingById, GetQueuedCasingByJobId } from './queuedCasings'
+import { readJobStock, returnToVan, type JobItem } from './returns'
+import { InsertLiveStockTransaction } from './transactions'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
 
 /** Where the work of a wheel position goes, and its stock with it; null where the stock goes back to the van. */
@@ -14,29 +14,9 @@ export interface StockMove {
   to: string | null
 }
 
-/** An add-on item whose removal waits is gone for the fitter. */
-const isOnJob = sql<boolean>`not exists (select 1 from livestock_transactions
-  where vehicleStockId = cache_vehiclestock.id and transactionType = 'MoveItem_Job_RemoveNonStock' and sent = 'false')`
-
-/** Of each kind, what the job has at its wheels and as a whole. */
-export async function readJobStock(jobId: string, on: Queries) {
-  const stock = await all(on.selectFrom('cache_vehiclestock').select(['id', 'itemId', 'uniqueId', 'wheelPosition', 'isAncillaryStock'])
-    .where('jobId', '=', jobId).where(isOnJob).orderBy('id'),
-  timedFailure('GetJobStockByJobIdAndWheelPosition', `Failed to get stock for job ${jobId}`))
-  return {
-    queuedCasings: await all(on.selectFrom('queue_casings').select(['id', 'wheelPosition']).where('jobId', '=', jobId),
-      timedFailure('GetQueuedCasingByJobIdAndWheelPosition', 'Failed to get queued casings')),
-    vanStock: stock.filter(({ isAncillaryStock }) => isAncillaryStock !== 'true'),
-    casings: await all(on.selectFrom('cache_casings').select(['itemId', 'wheelPosition', 'casingStockId']).where('jobId', '=', jobId),
-      timedFailure('GetFittedCasingByJobAndPosition', `Failed to get fitted casings for job ${jobId}`)),
-    addOnItems: stock.filter(({ isAncillaryStock }) => isAncillaryStock === 'true'),
-  }
-}
-
-const moveQueuedCasing = (id: number, to: string | null, on: Queries) => to === null
-  ? run(on.deleteFrom('queue_casings').where('id', '=', id),
-    timedFailure('DeleteQueuedCasingByJobIdAndPosition', 'Failed to delete casing from queue_casings'))
-  : run(on.updateTable('queue_casings').set({ wheelPosition: to }).where('id', '=', id),
+/** By its row: two wheels can change places. */
+const moveQueuedCasing = (id: number, wheelPosition: string, on: Queries) =>
+  run(on.updateTable('queue_casings').set({ wheelPosition }).where('id', '=', id),
     timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'))
 
 /** The warehouse has yet to make the item: it makes it at the new position. */
@@ -45,6 +25,18 @@ const UpdateAncillaryStockTransaction = (vehicleStockId: number, position: strin
     .where('vehicleStockId', '=', vehicleStockId).where('transactionType', '=', 'MoveItem_Job_NonStock'),
   timedFailure('UpdateAncillaryStockTransaction', 'Failed to update livestock transaction'))
 
+async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, tx: Queries) {
+  const there = { jobId, itemId: item.itemId, wheelPosition }
+  if ('casingStockId' in item) {
+    await UpdateFittedCasingJobIdAndPosition(jobId, item.itemId!, wheelPosition, tx)
+    return InsertLiveStockTransaction({ ...there, type: 'MoveItem_Job_Casing', vehicleStockId: Number(item.itemId) }, undefined, tx)
+  }
+  const { id, itemId, uniqueId } = item
+  await UpdateVehicleStockJobIdAndPosition(jobId, id, wheelPosition, tx)
+  if (!itemId) return UpdateAncillaryStockTransaction(id, wheelPosition, tx)
+  await InsertLiveStockTransaction({ ...there, type: 'MoveItem_WheelPosition', uniqueId, vehicleStockId: id }, undefined, tx)
+}
+
 /**
  * Moves and returns all at once, each item by the position that it had before: two wheels can change places. Of several moves
  * from one position the first holds.
@@ -52,27 +44,13 @@ const UpdateAncillaryStockTransaction = (vehicleStockId: number, position: strin
 export async function moveJobStock(jobId: string, moves: readonly StockMove[], settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings) || !moves.length) return
   await transaction(async tx => {
-    const stock = await readJobStock(jobId, tx)
+    const queuedCasings = await GetQueuedCasingByJobId(jobId, tx)
+    const { vanStock, casings, addOnItems } = await readJobStock(jobId, tx)
     for (const { from, to } of moves.filter((move, place) => move.from && place === moves.findIndex(({ from }) => from === move.from))) {
       const isThere = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
-      const owner = to === null ? null : jobId
-      const place = to === null ? { destination: device.get('currentVehicleContainer') } : { wheelPosition: to }
-      const tell = (movement: StockMovement) => InsertLiveStockTransaction({ ...movement, jobId, ...place }, undefined, tx)
-
-      for (const { id } of stock.queuedCasings.filter(isThere)) await moveQueuedCasing(id!, to, tx)
-      for (const { id, itemId, uniqueId } of stock.vanStock.filter(isThere)) {
-        await UpdateVehicleStockJobIdAndPosition(owner, id!, to, tx)
-        await tell({ type: to === null ? 'MoveItem_Job_Cancel' : 'MoveItem_WheelPosition', itemId, uniqueId, vehicleStockId: id })
-      }
-      for (const { itemId } of stock.casings.filter(isThere)) {
-        await UpdateFittedCasingJobIdAndPosition(owner, itemId!, to, tx)
-        await tell({ type: to === null ? 'MoveItem_Job_Cancel' : 'MoveItem_Job_Casing', itemId, vehicleStockId: Number(itemId) })
-      }
-      for (const { id, itemId, uniqueId } of stock.addOnItems.filter(isThere)) {
-        // One that is removed stays until the warehouse has taken it off the job.
-        if (to !== null) await UpdateVehicleStockJobIdAndPosition(jobId, id!, to, tx)
-        if (to !== null && !itemId) await UpdateAncillaryStockTransaction(id!, to, tx)
-        else await tell({ type: to === null ? 'MoveItem_Job_RemoveNonStock' : 'MoveItem_WheelPosition', itemId, uniqueId, vehicleStockId: id })
+      for (const { id } of queuedCasings.filter(isThere)) await (to === null ? DeleteQueuedCasingById(id!, tx) : moveQueuedCasing(id!, to, tx))
+      for (const item of [...vanStock, ...casings, ...addOnItems].filter(isThere)) {
+        await (to === null ? returnToVan(jobId, item, tx) : moveToWheel(jobId, item, to, tx))
       }
     }
   }, on)

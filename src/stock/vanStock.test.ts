@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { device } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
-import { UpdateCache_VehicleStock } from './vanStock'
+import { UpdateCache_AncillaryStock } from './addOnItems'
+import { InsertVehicleStock, RefreshVehicleContainer, UpdateCache_VehicleStock } from './vanStock'
 
 const item = (ItemId: number, given: Partial<WarehouseItem> = {}): WarehouseItem => ({
   ItemId, UniqueId: ItemId + 1000, StockId: 7, StockCode: 'T-7', StockLongDescription: `Tyre 22.5" O'Dell`, Barcode: null,
@@ -44,11 +47,68 @@ test('the van\'s stock and casings become what the warehouse has', async () => {
   expect([await van(), await casings()]).toEqual([[], []])
 })
 
-test('what waits for the warehouse is not taken for other stock, nor lost', async () => {
-  await rows(`insert into cache_vehiclestock (itemId, isAncillaryStock) values (8, 'false'), (0, 'true'), (0, 'true')`)
-  await rows(`insert into livestock_transactions (vehicleStockId, sent) values (1, 'false'), (2, 'false'), (3, 'true'), (null, 'false')`)
-  await UpdateCache_VehicleStock([item(8)])
-  expect(await rows('select id, itemId from cache_vehiclestock order by id')).toEqual([[2, 0], [4, 8]])
+test('what waits for the warehouse stays as the device has it: with its row, or gone', async () => {
+  await rows(`insert into cache_vehiclestock (itemId, jobId, wheelPosition, isAncillaryStock) values
+    (8, '7', 'A1', 'false'), (0, '7', 'A1', 'true'), (0, '7', 'A1', 'true'), (9, '7', 'A1', 'false'), (10, null, null, 'false')`)
+  await rows(`insert into cache_casings (itemId, jobId) values (20, '7'), (21, '7')`)
+  await rows(`insert into livestock_transactions (transactionType, itemId, vehicleStockId, sent) values
+    ('MoveItem_Job', 8, 1, 'false'), ('MoveItem_Job_NonStock', 0, 2, 'false'), ('MoveItem_Job_NonStock', 0, 3, 'true'), ('MoveItem_Job', 9, 4, 'true'),
+    ('MoveItem_UnloadVehicle', 11, 6, 'false'), ('CreateCasing', 10, null, 'false'), ('MoveItem_Job_Casing', 20, 20, 'false'), ('AcceptInvoice', null, null, 'false')`)
+  await UpdateCache_VehicleStock([8, 9, 10, 11].map(id => item(id)).concat([20, 21, 22].map(id => item(id, { IsCasing: true }))))
+  expect(await rows('select id, itemId, jobId from cache_vehiclestock order by id')).toEqual([[1, 8, '7'], [2, 0, '7'], [6, 9, null], [7, 10, null]])
+  expect(await rows('select itemId, jobId from cache_casings order by itemId')).toEqual([[20, '7'], [21, null], [22, null]])
+})
+
+test('each rebuild and each new catalogue says what is an add-on item', async () => {
+  const flags = () => rows('select stockId, isAncillaryStock from cache_vehiclestock order by id')
+  const addOn = (StockId: number) => ({ StockId, StockCode: 'N', StockDescription: 'Nuts', WorkTypeId: 21 })
+  await UpdateCache_AncillaryStock([addOn(5)])
+  await UpdateCache_VehicleStock([5, 6, 7].map(StockId => item(StockId, { StockId })))
+  expect(await flags()).toEqual([[5, 'true'], [6, 'false'], [7, 'false']])
+  await UpdateCache_AncillaryStock([addOn(5), addOn(6)])
+  expect(await flags()).toEqual([[5, 'true'], [6, 'true'], [7, 'false']])
+})
+
+describe('the refresh from the warehouse', () => {
+  const held = () => rows('select itemId from cache_vehiclestock')
+  const queue = `insert into uploadqueue (type, holdinqueue) values ('status', 'true')`
+  beforeEach(async () => {
+    useBackOffice()
+    device.set('currentVehicleContainer', 'VAN301')
+    await answers('/LiveStockAPI/GetAllItemsByContainer', [item(9)])
+    await rows('insert into cache_vehiclestock (itemId) values (8)')
+    await rows(`insert into livestock_transactions (id, transactionType, itemId) values (1, 'MoveItem_Job', 70)`)
+  })
+
+  test('brings what the van has there', async () => {
+    expect(await RefreshVehicleContainer()).toBe(true)
+    expect(await held()).toEqual([[9]])
+  })
+
+  test('is not asked for while anything waits for upload', async () => {
+    await rows(queue)
+    expect([await RefreshVehicleContainer(), await held(), await asked()]).toEqual([false, [[8]], []])
+  })
+
+  test.each([['recorded', queue], ['sent', `update livestock_transactions set sent = 'true'`]])(
+    'leaves what the fitter has %s while it came', async (_, change) => {
+      await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 200 })
+      const refreshed = RefreshVehicleContainer()
+      await expect.poll(asked).toHaveLength(1)
+      await rows(change)
+      expect([await refreshed, await held()]).toEqual([false, [[8]]])
+    })
+
+  test('leaves all where it fails', async () => {
+    await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 500 })
+    await expect(RefreshVehicleContainer()).rejects.toThrow()
+    expect(await held()).toEqual([[8]])
+  })
+})
+
+test('loaded stock is free, or for its job, but never fitted', async () => {
+  expect(await InsertVehicleStock(item(1, { StockType: 'T', TyreLink, VantroID: 57, WheelPosition: 'A1' }))).toBe(1)
+  expect(await rows('select itemId, brandid, jobId, wheelPosition, jobInitiated, quantity from cache_vehiclestock')).toEqual([[1, 3, '57', null, null, 1]])
 })
 
 test('of a casing that is listed twice the later record holds', async () => {

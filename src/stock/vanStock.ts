@@ -1,11 +1,15 @@
+import { sql } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
+import { device } from '@/device/stores'
 import { insertRows, SqliteBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, logInfo, timedFailure } from '@/database/log'
-import { one, run } from '@/database/query'
-import { asSent, clearTable, id, latest, rowsInPlace, type List } from '@/database/rows'
+import { all, count, one, run } from '@/database/query'
+import { asSent, id, latest, rowsInPlace, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
-import type { WarehouseItem } from '@/server/stock'
+import { GetCountOfItemsInUploadQueue } from '@/jobs/counts'
+import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
+import { UpdateVehicleStock_SetAncillaryFlagByStockIds } from './addOnItems'
 
 const textOrNull = (value: string | number | boolean | null | undefined) => (value === null || value === undefined ? null : String(value))
 
@@ -48,33 +52,90 @@ const location = 'UpdateCache_VehicleStock'
 const insertsOf = <Name extends TableName>({ table, columns, row }: List<Name, WarehouseItem>, items: readonly WarehouseItem[]) =>
   insertRows('insert', table, columns, rowsInPlace(items, row, location))
 
+/** What the warehouse has yet to hear of, by the items' ids; add-on items that it has yet to make by their rows'. */
+async function readUntold(tx: Queries) {
+  const movements = await all(tx.selectFrom('livestock_transactions').select(['itemId', 'vehicleStockId']).where('sent', '=', 'false')
+    .where('transactionType', '!=', 'CreateCasing'), failure(location, 'Failed to read the movements that wait', 205))
+  return {
+    itemIds: movements.flatMap(({ itemId }) => Number(itemId) || []),
+    addOnIds: movements.flatMap(({ itemId, vehicleStockId }) => (Number(itemId) ? [] : vehicleStockId ?? [])),
+  }
+}
+
 /**
- * Replaces all that the device holds of the van's stock and casings, or nothing. Movements that still wait for the warehouse
- * name stock by its row: the new rows have ids of their own, and an add-on item that the warehouse has yet to hear of stays.
+ * Replaces all that the device holds of the van's stock and casings, or nothing. What a movement names that still waits for the
+ * warehouse stays as the device has it: its row with its id, or gone. The new rows have ids that no old one had.
  */
-export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[]) {
-  await logInfo({
+export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], on: Queries = database) {
+  void logInfo({
     file: 'datacommon',
     location,
     description: 'Queuing Vehicle Stock Deletion',
     details: `Time Stamp = ${localDateTimeText()}`,
   })
   await transaction(async tx => {
+    const { itemIds, addOnIds } = await readUntold(tx)
     const last = await one(tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
       failure(location, 'Failed to read the stock held', 205))
-    const waiting = tx.selectFrom('livestock_transactions').select('vehicleStockId').where('sent', '=', 'false').where('vehicleStockId', 'is not', null)
-    const old = tx.deleteFrom('cache_vehiclestock').where('id', '<=', last?.id ?? 0)
-      .where(row => row.or([row('isAncillaryStock', '=', 'false'), row('id', 'not in', waiting)]))
+    const known = items.filter(({ ItemId }) => !itemIds.includes(ItemId))
     await SqliteBatchTransaction([
-      ...insertsOf(vanStock, items.filter(({ IsCasing }) => !IsCasing)),
-      old.compile(),
-      clearTable('cache_casings'),
-      ...insertsOf(casings, latest(items.filter(({ IsCasing }) => IsCasing), ({ ItemId }) => ItemId, location)),
+      ...insertsOf(vanStock, known.filter(({ IsCasing }) => !IsCasing)),
+      tx.deleteFrom('cache_vehiclestock').where('id', '<=', last?.id ?? 0).where('itemId', 'not in', itemIds).where('id', 'not in', addOnIds).compile(),
+      tx.deleteFrom('cache_casings').where('itemId', 'not in', itemIds).compile(),
+      ...insertsOf(casings, latest(known.filter(({ IsCasing }) => IsCasing), ({ ItemId }) => ItemId, location)),
     ], tx)
+    await UpdateVehicleStock_SetAncillaryFlagByStockIds(tx)
+  }, on)
+}
+
+/** How many movements the warehouse has taken. */
+const countTold = (on: Queries) =>
+  count('livestock_transactions', timedFailure('RefreshVehicleContainer', 'Failed to get transactions'), on, sql`sent = 'true'`)
+
+/** Brings the van's stock as the warehouse has it; false where something waits for upload, or has gone there meanwhile: all stays. */
+export async function RefreshVehicleContainer(): Promise<boolean> {
+  if (await GetCountOfItemsInUploadQueue()) return false
+  const told = await countTold(database)
+  const items = await GetAllItemsByContainer(device.get('currentVehicleContainer')!)
+  return transaction(async tx => {
+    if (await GetCountOfItemsInUploadQueue(tx) || await countTold(tx) !== told) return false
+    await UpdateCache_VehicleStock(items, tx)
+    return true
   })
+}
+
+/** One that is loaded, or received from another van. For a job it arrives allocated, never fitted. Gives the row's id. */
+export async function InsertVehicleStock(item: WarehouseItem, on: Queries = database): Promise<number> {
+  const row = vanStock.row(item)
+  const values = Object.fromEntries(vanStock.columns.map((column, place) => [column, row[place]]))
+  const insert = on.insertInto('cache_vehiclestock').values({ ...values, wheelPosition: null, jobInitiated: null }).returning('id')
+  return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id!
 }
 
 /** Without a job and a position it is free on the van. */
 export const UpdateVehicleStockJobIdAndPosition = (jobId: string | null, id: number, position: string | null, on: Queries = database) =>
   run(on.updateTable('cache_vehiclestock').set({ jobId, wheelPosition: position }).where('id', '=', id),
     timedFailure('UpdateVehicleStockJobIdAndPosition', 'Failed to update job id and wheel position for vehicle stock'))
+
+export const UpdateMultipleVehicleStockJobDetails = (
+  items: readonly { id: number }[], jobId: string, position: string | null, on: Queries = database,
+) => transaction(async tx => {
+  for (const { id } of items) await UpdateVehicleStockJobIdAndPosition(jobId, id, position, tx)
+}, on)
+
+/** It is back on the van. */
+export const ClearJobDataFromStockItem = (id: number, on: Queries = database) =>
+  run(on.updateTable('cache_vehiclestock').set({ jobId: null, wheelPosition: null, jobInitiated: null, workitemId: null, quantity: 1 }).where('id', '=', id),
+    timedFailure('ClearJobDataFromStockItem', `Failed to clear job data from cache_vehiclestock item ${id}`))
+
+/** It has left the van, or the job whose add-on item it was. */
+export async function DeleteVehicleStockById(id: number, on: Queries = database) {
+  void logInfo({
+    file: 'datacommon',
+    location: 'DeleteVehicleStockById',
+    description: 'Delete Vehicle Stock Record by ID',
+    details: `Time Stamp = ${localDateTimeText()}| ID: ${id}`,
+  })
+  await run(on.deleteFrom('cache_vehiclestock').where('id', '=', id),
+    timedFailure('DeleteVehicleStockById', `Failed to delete vehicle stock by id. ID: ${id}`))
+}

@@ -14,11 +14,10 @@ import { markJobRejected, type Rejection } from '@/jobs/rejection'
 import { SetTorqueTargetTagAndWrenchNumberOnJob_ForJobId, SetWheelRemovedOnJob_ForJobId } from '@/jobs/rollUps'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import {
-  CancelLiveStock, GetUnassignedAllocatedTyreStockByJobId, ProcessCasingsToSend, ProcessLiveStockAdded_JobMain, returnUnfittedTyres,
-  type VanStockItem,
-} from '@/stock/jobStock'
+import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from '@/stock/jobStock'
 import { CompleteRequestByJobId } from '@/stock/requests'
+import { CancelLiveStock, returnUnfittedTyres } from '@/stock/returns'
+import { GetUnassignedAllocatedTyreStockByJobId, type VanStockItem } from '@/stock/vanStockReads'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, type Refusal } from './checks'

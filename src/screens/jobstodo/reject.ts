@@ -10,8 +10,8 @@ import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { isJobAllocated } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
-import { RejectLiveStock } from '@/stock/jobStock'
 import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
+import { RejectLiveStock } from '@/stock/returns'
 
 export type Outcome =
   /** The job has left the device, and its row the list. It was no longer the fitter's, or the server knows or will. */
