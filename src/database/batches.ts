@@ -48,8 +48,8 @@ export async function SqliteNewBatchTransaction(
   })
 }
 
-export function* inGroups<Item>(items: readonly Item[]): Generator<readonly Item[]> {
-  for (let from = 0; from < items.length; from += rowsAStatement) yield items.slice(from, from + rowsAStatement)
+export function* inGroups<Item>(items: readonly Item[], size = rowsAStatement): Generator<readonly Item[]> {
+  for (let from = 0; from < items.length; from += size) yield items.slice(from, from + size)
 }
 
 type Verb = 'insert' | 'insert or replace'

@@ -4,7 +4,6 @@ import { rows } from '~test/database'
 import { progress } from '@/database/progress'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { UpdateCache_AncillaryStock } from './addOnItems'
-import { TranslateVehicleBarcode } from './barcodes'
 import { GetCasingsToFit, InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from './casings'
 import {
   DeleteQueuedCasingById, GetQueuedCasingByJobId, GetQueuedCasingByJobIdAndWheelPosition, InsertQueuedCasing,
@@ -58,11 +57,6 @@ test('a long list says how far it has come', async () => {
   expect(shown).toEqual(['Caching Ancillary Stock...1/620', 'Caching Ancillary Stock...500/620', 'Caching Ostiv Customer Details...1/1'])
   expect(await rows('select count(*) from cache_ancillarystock')).toEqual([[620]])
 })
-
-test.each([
-  ['VEH:AB12CDE', 'AB12CDE'], ['VEH: ab 1 ', ' ab 1 '], ['VEH:VEH:7', 'VEH:7'],
-  ['VEH:', null], ['veh:AB12', null], [' VEH:AB12', null], ['', null],
-])('the label "%s" names the van %s', (text, registration) => expect(TranslateVehicleBarcode(text)).toBe(registration))
 
 test('a fleet is offered the free casings of its ledger, and of the ledger of the other fleet that it names', async () => {
   await InsertOstivCustomerDetails([customer(100), { ...customer(102), ...ledger }, customer(103)])

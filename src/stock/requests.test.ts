@@ -2,7 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { GetStockLocations, ProcessLiveStockRequests } from './requests'
+import {
+  ClearDeletedRequests, CompleteRequestByJobId, GetNoncompleteTabletRequests, GetStockLocations, GetTabletRequestsByDepotId,
+  ProcessLiveStockRequests, UpdateTabletRequest_ItemPicked,
+} from './requests'
 
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const depots = '/LiveStockAPI/GetInvoiceRequestDepots'
@@ -52,4 +55,31 @@ test('without live stock nobody is asked; before the acceptance the server is, a
   await control('answers', { path: '/LiveStockAPI/GetInvoiceDepots', status: 0 })
   expect(await GetStockLocations('7', false)).toEqual([])
   expect(await rows('select id from cache_jobstockdepots')).toEqual([])
+})
+
+test('what is listed for no job any more is forgotten, but not where one could not be asked', async () => {
+  const refresh = async () => {
+    const listed = await ProcessLiveStockRequests(['7', '8'], live)
+    if (listed) await ClearDeletedRequests(listed)
+    return (await rows('select requestId from cache_requeststock order by 1')).flat()
+  }
+  await rows(`insert into cache_requeststock (requestId, jobId) values (1, '7'), (2, '8'), (3, '7')`)
+  await answers(depots, [depot(12)], [depot(14)])
+  await answers(requests, [request(1, 7)])
+  await control('answers', { path: requests, status: 500, times: 1 })
+  expect(await refresh()).toEqual([1, 2, 3])
+  await answers(depots, [depot(12)], [depot(14)])
+  await answers(requests, [request(1, 7)], [request(2, 8)])
+  expect(await refresh()).toEqual([1, 2])
+  expect(await rows(`select details from log where description = 'Deleting Requests'`)).toEqual([['%22requestsToDelete: [3]%22']])
+})
+
+test('a request is open until its stock is picked or its job is done', async () => {
+  const open = async () => [(await GetNoncompleteTabletRequests()), (await GetTabletRequestsByDepotId(12))].map(list => list.map(({ requestId }) => requestId))
+  await rows(`insert into cache_requeststock (requestId, jobId, depotId) values (1, '7', 12), (2, '8', 12), (3, '8', 14)`)
+  expect(await open()).toEqual([[1, 2, 3], [1, 2]])
+  await CompleteRequestByJobId('8')
+  expect(await open()).toEqual([[1], [1, 2]])
+  await UpdateTabletRequest_ItemPicked(1)
+  expect(await open()).toEqual([[], [2]])
 })

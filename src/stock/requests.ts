@@ -1,8 +1,8 @@
 import { device } from '@/device/stores'
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
-import { timedFailure } from '@/database/log'
-import { all, run } from '@/database/query'
+import { logInfo, timedFailure } from '@/database/log'
+import { all, allDecoded, run } from '@/database/query'
 import { asSent, storeRows } from '@/database/rows'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
@@ -53,20 +53,56 @@ async function CacheLiveStockRequests(requests: readonly StockRequest[], { depot
 
 /**
  * Fetches where the warehouse holds stock for these jobs, and what it holds there for the van. A job or a depot that can't be asked
- * about keeps what is known of it.
+ * about keeps what is known of it. Gives all that is listed for the van, or null where not all could be asked.
  */
-export async function ProcessLiveStockRequests(jobIds: readonly string[], settings: CompanySettings) {
-  if (!usesLiveStock(settings) || !jobIds.length) return
+export async function ProcessLiveStockRequests(jobIds: readonly string[], settings: CompanySettings): Promise<StockRequest[] | null> {
+  if (!usesLiveStock(settings) || !jobIds.length) return null
+  const listed: (StockRequest[] | null)[] = []
   for (const jobId of jobIds) {
     const depots = await inPassing(GetJobStockDepots(jobId))
     if (depots) await InsertJobStockDepots(jobId, depots)
+    else listed.push(null)
   }
   const depots = new Map((await depotsOf(jobIds, database)).map(depot => [depot.depotId, depot]))
   for (const depot of depots.values()) {
     const requests = await inPassing(GetRequests(device.get('currentWmsVehicleId'), depot.depotId))
     if (requests) await CacheLiveStockRequests(requests, depot)
+    listed.push(requests)
   }
+  return listed.every(requests => requests !== null) ? listed.flat() : null
 }
+
+/** The device forgets what is listed for none of the jobs any more. */
+export async function ClearDeletedRequests(listed: readonly Pick<StockRequest, 'RequestId'>[], on: Queries = database) {
+  const ids = listed.map(({ RequestId }) => RequestId)
+  const deleted = await all(on.deleteFrom('cache_requeststock').where('requestId', 'not in', ids).returning('requestId'),
+    timedFailure('DeleteRequestsByListOfRequestIds', 'Failed to delete requests that are no longer listed'))
+  if (!deleted.length) return
+  void logInfo({
+    file: 'datacommon',
+    location: 'ClearDeletedRequests',
+    description: 'Deleting Requests',
+    details: `requestsToDelete: ${JSON.stringify(deleted.map(({ requestId }) => requestId))}`,
+  })
+}
+
+const toPick = (on: Queries) => on.selectFrom('cache_requeststock').selectAll().where('hasStockBeenPicked', '=', 'false').orderBy('requestId')
+
+/** What the fitter still has to fetch. */
+export async function GetNoncompleteTabletRequests(on: Queries = database) {
+  const requests = await allDecoded(toPick(on).where('jobComplete', '=', 'false'), timedFailure('GetNoncompleteTabletRequests', 'Failed to get requests'))
+  void logInfo({ file: 'datacommon', location: 'GetNoncompleteTabletRequests', description: `${requests.length} Incomplete Tablet Requests returned` })
+  return requests
+}
+
+/** Those of completed jobs too. */
+export const GetTabletRequestsByDepotId = (depotId: number, on: Queries = database) =>
+  allDecoded(toPick(on).where('depotId', '=', depotId), timedFailure('GetTabletRequestsByDepotId', `Failed to get requests by depot ID ${depotId}`))
+
+/** It is on the van. */
+export const UpdateTabletRequest_ItemPicked = (requestId: number, on: Queries = database) =>
+  run(on.updateTable('cache_requeststock').set({ hasStockBeenPicked: 'true' }).where('requestId', '=', requestId),
+    timedFailure('UpdateTabletRequest_ItemPicked', `Failed to update hasStockBeenPicked for request ID ${requestId}`))
 
 /** For the fitter: of an accepted job what the device knows, of another what the server says. Empty where that can't be had. */
 export async function GetStockLocations(jobId: string, isAccepted: boolean): Promise<{ depotId: string; depotName: string }[]> {
