@@ -71,3 +71,12 @@ export const InsertMultipleAncillaryItems = (items: readonly ChosenAddOnItem[], 
 export const UpdateCreatedAncillaryItem = (id: number, itemId: number, on: Queries = database) =>
   run(on.updateTable('cache_vehiclestock').set({ itemId }).where('id', '=', id),
     timedFailure('UpdateCreatedAncillaryItem', `Failed to update item id for vehicle stock id ${id}`))
+
+export const UpdateAddedAncillaryStock = (
+  { id, quantity }: { id: number; quantity: number }, wheelPosition: string | null, jobId: string | null, workitemId: number | null, on: Queries = database,
+) => run(on.updateTable('cache_vehiclestock').set({ jobId, wheelPosition, workitemId, quantity }).where('id', '=', id),
+  timedFailure('UpdateAddedAncillaryStock', 'Failed to update ancillary stock in cache_vehiclestock'))
+
+export const DeleteAncillaryItemsByJobId = (jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('cache_vehiclestock').where('jobId', '=', jobId).where('isAncillaryStock', '=', 'true'),
+    timedFailure('DeleteAncillaryItemsByJobId', 'Failed to delete ancillary stock by job ID'))

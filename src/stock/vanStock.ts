@@ -139,3 +139,27 @@ export async function DeleteVehicleStockById(id: number, on: Queries = database)
   await run(on.deleteFrom('cache_vehiclestock').where('id', '=', id),
     timedFailure('DeleteVehicleStockById', `Failed to delete vehicle stock by id. ID: ${id}`))
 }
+
+export const DeleteVehicleStockByItemId = (itemId: number, on: Queries = database) =>
+  run(on.deleteFrom('cache_vehiclestock').where('itemId', '=', itemId),
+    timedFailure('DeleteVehicleStockByItemId', `Failed to delete vehicle stock by ItemId. ID: ${itemId}`))
+
+export async function DeleteVehicleStock(on: Queries = database) {
+  void logInfo({ file: 'datacommon', location: 'DeleteVehicleStock', description: 'Clearing Vehicle Stock', details: `Time Stamp = ${localDateTimeText()}` })
+  await run(on.deleteFrom('cache_vehiclestock'), timedFailure('DeleteVehicleStock', 'Failed to delete vehicle stock'))
+}
+
+/** All that a job has gets another job and place at once, or none. */
+export const UpdateVehicleStockJobIdAndPositionByJobId = (
+  jobId: string, newJobId: string | null, position: string | null, on: Queries = database,
+) => run(on.updateTable('cache_vehiclestock').set({ jobId: newJobId, wheelPosition: position }).where('jobId', '=', jobId),
+  timedFailure('UpdateVehicleStockJobIdAndPositionByJobId', 'Failed to update job id and wheel position by job ID'))
+
+/** The job has nothing of the van any more, add-on items included. The warehouse hears nothing of it. */
+export const DeleteJobStockByJobId = (jobId: string, on: Queries = database) =>
+  run(on.updateTable('cache_vehiclestock').set({ jobId: null, wheelPosition: null, jobInitiated: null }).where('jobId', '=', jobId),
+    timedFailure('DeleteJobStockByJobId', `Failed to delete job stock for job id ${jobId}`))
+
+export const UpdateWorkItemIdByVehicleStockId = (workitemId: number, id: number, on: Queries = database) =>
+  run(on.updateTable('cache_vehiclestock').set({ workitemId }).where('id', '=', id),
+    timedFailure('UpdateWorkItemIdByVehicleStockId', `Failed to update work item id for stockID ${id}`))

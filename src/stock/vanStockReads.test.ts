@@ -29,13 +29,19 @@ test.each<[() => Promise<{ id: number }[]>, number[]]>([
   [() => reads.GetUnassignedAllocatedTyreStockByJobId('7'), [21]],
   [() => reads.GetUnassignedAllocatedWheelStockByJobId('7'), [22]],
   [() => reads.GetUnassignedAllocatedNonTyreStockByJobId('7'), [23]],
+  [() => reads.GetUnassignedAllocatedStock(), [21, 22, 23, 24]],
 ])('%s', async (read, ids) => {
   expect((await read()).map(({ id }) => id)).toEqual(ids)
 })
 
+test.each([['7', true], ['8', false]])('job %s has tyres that are not fitted: %s', async (jobId, has) =>
+  expect(await reads.CheckUnallocatedVehicleStockByJobId(jobId)).toBe(has))
+
 test('the table of stock has a row for each stock code that is free, and for each that a job has', async () => {
   const table = await reads.GetAllVehicleStockForStockTable()
   expect(table.filter(({ stockCode }) => stockCode === 'T1').map(({ jobId, quantity }) => [jobId, quantity])).toEqual([[null, 1], ['7', 3], ['8', 1]])
+  await rows('update cache_vehiclestock set jobId = null where id in (21, 31)')
+  expect((await reads.GetUnassignedGroupedVehicleStock()).map(({ stockCode, quantity }) => [stockCode, quantity])).toEqual([['M1', 1], ['N1', 1], ['T1', 3], ['W1', 1]])
 })
 
 test('stock is listed brand by brand; that of a brand that the device does not know can be picked too', async () => {

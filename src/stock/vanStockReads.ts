@@ -39,6 +39,14 @@ const unread = 'Failed to get vehicle stock'
 
 export const GetUnassignedVehicleStock = (on: Queries = database) => read({ jobId: null }, on, 'GetUnassignedVehicleStock', unread)
 
+/** One row for each stock code. */
+export const GetUnassignedGroupedVehicleStock = (on: Queries = database) =>
+  allDecoded(
+    on.selectFrom('cache_vehiclestock')
+      .select(['stockCode', 'stockLongDescription', 'brandid', 'barcode', ({ fn }) => fn.count<number>('stockCode').as('quantity')])
+      .where('jobId', 'is', null).groupBy('stockCode'),
+    timedFailure('GetUnassignedGroupedVehicleStock', unread))
+
 export const GetUnassignedVehicleStockByType = (type: string, on: Queries = database) =>
   read({ jobId: null, type }, on, 'GetUnassignedVehicleStockByType', unread)
 
@@ -78,6 +86,10 @@ export const GetAssignedAllocatedTyreStockByJobId = async (jobId: string, on: Qu
 export const GetUnassignedAllocatedTyreStockByJobId = (jobId: string, on: Queries = database) =>
   read({ jobId, wheelPosition: null, type: 'T' }, on, 'GetUnassignedAllocatedTyreStockByJobId', 'Failed to get unassigned allocated tyre stock')
 
+/** Whether the job has tyres that are not fitted. */
+export const CheckUnallocatedVehicleStockByJobId = async (jobId: string, on: Queries = database) =>
+  (await GetUnassignedAllocatedTyreStockByJobId(jobId, on)).length > 0
+
 export const GetUnassignedAllocatedWheelStockByJobId = (jobId: string, on: Queries = database) =>
   read({ jobId, wheelPosition: null, type: 'W' }, on, 'GetUnassignedAllocatedWheelStockByJobId', 'Failed to get unassigned allocated wheel stock')
 
@@ -85,6 +97,11 @@ export const GetUnassignedAllocatedWheelStockByJobId = (jobId: string, on: Queri
 export const GetUnassignedAllocatedNonTyreStockByJobId = async (jobId: string, on: Queries = database) =>
   (await read({ jobId, wheelPosition: null, notOf: ['T', 'W'] }, on, 'GetUnassignedAllocatedNonTyreStockByJobId',
     'Failed to get unassigned allocated non tyre stock')).filter(({ stockType }) => stockType !== null)
+
+/** Taken for any job, and not placed. */
+export const GetUnassignedAllocatedStock = (on: Queries = database) =>
+  allDecoded(rows(on).where('jobId', 'is not', null).where('wheelPosition', 'is', null),
+    timedFailure('GetUnassignedAllocatedStock', 'Failed to get stock with requests'))
 
 export const GetVehicleStockById = (id: number, on: Queries = database) =>
   oneDecoded(rows(on).where('id', '=', id), timedFailure('GetVehicleStockById', `Failed to get item for id ${id}`))

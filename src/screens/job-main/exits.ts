@@ -17,7 +17,7 @@ import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from '@/stock/jobStock'
 import { CompleteRequestByJobId } from '@/stock/requests'
 import { CancelLiveStock, returnUnfittedTyres } from '@/stock/returns'
-import { GetUnassignedAllocatedTyreStockByJobId, type VanStockItem } from '@/stock/vanStockReads'
+import { CheckUnallocatedVehicleStockByJobId, type VanStockItem } from '@/stock/vanStockReads'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, type Refusal } from './checks'
@@ -100,7 +100,7 @@ export async function completeJob({ settings, photos, mileageComment, picked }: 
     await transaction(settle)
     const unmatched = await ValidateFittedStock(currentJob().id)
     if (unmatched) return { refusal: unmatched }
-    hasUnfittedTyres = (await GetUnassignedAllocatedTyreStockByJobId(currentJob().id)).length > 0
+    hasUnfittedTyres = await CheckUnallocatedVehicleStockByJobId(currentJob().id)
     if (hasUnfittedTyres && !(await isStockRight())) return { refusal: null }
   }
 
