@@ -1,0 +1,38 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { device, openApp, openJob, signIn, sql, useBrowser } from './browser'
+
+useBrowser()
+
+/** Cut by the end of a line, without a hyphen. */
+const cutWords = (page: Page) => page.evaluate(() => {
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+  const range = document.createRange()
+  const cut: string[] = []
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+    for (const { 0: word, index } of text.textContent!.matchAll(/[\p{L}\p{N}]+/gu)) {
+      range.setStart(text, index + 1)
+      range.setEnd(text, index + word.length)
+      if (new Set([...range.getClientRects()].map(({ top }) => top)).size > 1) cut.push(word)
+    }
+  }
+  return cut
+})
+
+test('a small phone cuts no word, in any language, also beside a long fleet number', async () => {
+  const page = await openApp(await device({ width: 360, height: 740 }))
+  await signIn(page)
+  await openJob(page, '50054')
+  await sql(page, `update cache_vehicledata set fleetnumber = 'NORTH-WEST 0123456789 0123456789 0123456789 ABCDEF'`)
+  await page.evaluate(() => sessionStorage.removeItem('vehicledata'))
+  for (const language of ['english', 'french', 'german', 'italian', 'spanish', 'swedish']) {
+    await sql(page, `update settings set value = ? where id = 'language'`, [language])
+    for (const [screen, shown, dialog] of [['home', '.tiles'], ['tyrereport', '.names'], ['jobsonhold', '.cards'], ['job-main', '.vehicle', '#button_ratesandcharges']] as const) {
+      await page.evaluate(name => window.brenlow.openPage(name), screen)
+      await page.waitForSelector(`#all.shown ${shown}`)
+      if (dialog) await page.click(dialog)
+      expect(await cutWords(page), `${screen} in ${language}`).toEqual([])
+      expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(360)
+    }
+  }
+})
