@@ -1,6 +1,14 @@
 import { beforeEach } from 'vitest'
 import { prompts } from '@/device/prompts'
+import { whenOldIdStays } from '@/database/presentIds'
 import { useCreated } from './database'
+
+/** What no code has caught. */
+globalThis.reportError = fault => { throw fault }
+
+whenOldIdStays((id, column) => {
+  if (column !== 'batchnumber') throw new Error(`${String(id)} has another id by now, and stays in ${column}`)
+})
 
 class Texts extends Map<string, string> {
   getItem = (key: string) => this.get(key) ?? null

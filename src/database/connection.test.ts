@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
-import { database, transaction } from './connection'
+import { database, transaction, whenCommitted } from './connection'
 import { CreateLogEntry } from './log'
 import { one, run } from './query'
 
@@ -34,6 +34,19 @@ test('a joined transaction is undone alone when its caller goes on', async () =>
     await joined.catch(() => {})
   })
   expect(await rows('select id from jobs')).toEqual([['a']])
+})
+
+test('what fails behind a commit leaves the rows reported as stored, and the rest its turn', async () => {
+  const report = vi.fn()
+  vi.stubGlobal('reportError', report)
+  const next = vi.fn()
+  await transaction(async tx => {
+    await tx.insertInto('jobs').values({ id: '1' }).execute()
+    whenCommitted(() => { throw new Error('Oh') })
+    whenCommitted(next)
+  })
+  expect([await rows('select id from jobs'), next.mock.calls.length, report.mock.calls.length]).toEqual([[['1']], 1, 1])
+  vi.unstubAllGlobals()
 })
 
 test('nothing is committed of a transaction that a full disk has undone', async () => {

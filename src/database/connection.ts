@@ -74,7 +74,14 @@ class Connection implements DatabaseConnection {
 
   async commit() {
     await this.control('commit')
-    for (const work of atCommit) work()
+    for (const work of atCommit) {
+      try {
+        work()
+      } catch (fault) {
+        // The rows are stored: who has written them goes on.
+        reportError(fault)
+      }
+    }
     this.end()
   }
 

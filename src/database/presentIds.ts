@@ -20,11 +20,17 @@ export function forgetId(id: string) {
 /** For another database. */
 export const forgetIds = () => replaced.clear()
 
+/** Where a statement keeps an old id, it may miss its record: tests look at each. */
+let oldIdStays: ((id: unknown, column: string) => void) | null = null
+export const whenOldIdStays = (look: typeof oldIdStays) => void (oldIdStays = look)
+
 const isSame = (name: string, other: string) => name.toLowerCase() === other.toLowerCase()
 
 function presentId(value: unknown, column: string, isIn: (table: TableName) => boolean): unknown {
   const now = replaced.get(value)
-  return now?.places.some(([table, name]) => isSame(name, column) && isIn(table)) ? now.newId : value
+  if (now?.places.some(([table, name]) => isSame(name, column) && isIn(table))) return now.newId
+  if (now) oldIdStays?.(value, column)
+  return value
 }
 
 const columnNames = new Set(tableNames.flatMap(table => Object.keys(schema[table].columns)).map(name => name.toLowerCase()))
@@ -64,6 +70,9 @@ class ValueReader extends SqliteQueryCompiler {
  * A statement that was given as finished text means what it says.
  */
 export function presentValues({ sql, parameters, query, queryId }: CompiledQuery): readonly unknown[] {
+  if (oldIdStays && replaced.size) {
+    for (const value of parameters) for (const id of replaced.keys()) if (String(value).includes(`["${String(id)}"`)) oldIdStays(id, 'a list')
+  }
   if (!parameters.some(value => replaced.has(value))) return parameters
   const names = (table: TableName) => new RegExp(`\\b${table}\\b`).test(sql)
   const present = new ValueReader((value, column) => presentId(value, column, names)).compileQuery(query, queryId).parameters

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { keep, rows, useCreated, useMemory } from '~test/database'
 import { build } from '@/device/build'
 import { prompts } from '@/device/prompts'
+import { device } from '@/device/stores'
 import { UpdateDatabase } from './upgrade'
 
 /** What each version brought: columns, and whole tables. Newest last. */
@@ -136,6 +137,15 @@ test('rows change only from the versions that need it', async () => {
   expect(await fill('2.9.7.0')).toEqual({
     axles: [[1], [2], [3], [4]], links: [[1]], dated: ['cache_policyfleetlinks'], held: [['true']],
   })
+})
+
+test('answers about the van that wait are of the fitter who signed in last', async () => {
+  await databaseOf('2.9.9.0')
+  await rows('alter table cache_vehiclecheckanswers drop column userid')
+  await rows('insert into cache_vehiclecheckanswers (questionId) values (1)')
+  device.set('userid', '17')
+  await UpdateDatabase('2.9.9.0', build.CURRENT_VERSION)
+  expect(await rows('select userid from cache_vehiclecheckanswers')).toEqual([['17']])
 })
 
 test('a failure undoes everything, is logged and told', async () => {

@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { device } from '@/device/stores'
 import { transaction, type Queries } from './connection'
 import { addDatingRows, UpdateTableNameTranslations } from './dating'
 import { CreateLogEntry, message, reported } from './log'
@@ -29,6 +30,10 @@ async function forgetProductLinks(tx: Queries) {
   await tx.updateTable('cache_lastupdated').set({ lastupdated: null }).where('name', '=', 'cache_otclinks').execute()
 }
 
+/** Those that wait are of the fitter who signed in last. */
+const claimVehicleCheckAnswers = (tx: Queries) =>
+  tx.updateTable('cache_vehiclecheckanswers').set({ userid: device.get('userid') }).execute()
+
 const releaseNewVehicles = (tx: Queries) =>
   run(tx.updateTable('pending_newvehicles').set({ holdinqueue: 'false' }), {
     ...entry,
@@ -49,6 +54,7 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
       for (const name of tableNames) {
         const added = await completeTable(name, tx)
         if (name === 'cache_otclinks' && added.includes('ipc')) await forgetProductLinks(tx)
+        if (name === 'cache_vehiclecheckanswers' && added.includes('userid')) await claimVehicleCheckAnswers(tx)
       }
       await addDatingRows(tx)
       if (comesFrom(queuesAxlesWithoutVehicle)) await dropAxlesWithoutVehicle(tx)

@@ -5,6 +5,7 @@ import { rows } from '~test/database'
 import { session } from '@/device/stores'
 import { insertRows, SqliteBatchTransaction } from '@/database/batches'
 import { database, transaction } from '@/database/connection'
+import { whenOldIdStays } from '@/database/presentIds'
 import { schema, tableNames } from '@/database/schema/schema'
 import { LoadJobDetails } from '@/server/jobs'
 import { AddNewVehicleToUploadQueue } from '@/upload/newVehicles'
@@ -21,6 +22,9 @@ import { SetWheelRemovedOnJob_ForJobId } from './rollUps'
 import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './saveLocally'
 import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
 import { GetWorkitemsByJobId } from './workItems'
+
+// Here old ids stay in notes, and in rows that go on meaning themselves.
+whenOldIdStays(null)
 
 const temporary = 'D1_1_2026-12-20T08:00:00.000Z_3'
 

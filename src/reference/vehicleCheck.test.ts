@@ -58,6 +58,17 @@ test('an answer is deleted once the server has it, and no other', async () => {
   expect(await stored()).toEqual([[3, 'true']])
 })
 
+test('another fitter is neither asked about the answers, nor sends them; he clears nothing away', async () => {
+  await CacheVehicleChecklistAnswers([answer(1)])
+  await KeepBegunAnswer(answer(2))
+  device.set('userid', '18')
+  expect(await GetPendingAnswers()).toEqual([])
+  await CacheVehicleChecklistAnswers([answer(2)])
+  expect(await stored()).toEqual([[1, 'true'], [2, 'false'], [2, 'true']])
+  device.set('userid', '17')
+  expect(await GetPendingAnswers()).toMatchObject([{ QuestionId: 1 }])
+})
+
 test('all answers of a list are stored, or none', async () => {
   await KeepBegunAnswer(answer(1))
   await rows(`create trigger fault before insert on cache_vehiclecheckanswers when new.questionId = 2 begin select raise(abort, 'fault'); end`)
@@ -75,6 +86,7 @@ test('what is begun is kept for the fitter and the day, and is not sent', async 
   expect(await begun(new Date(noon.getTime() + 1))).toEqual([])
   device.set('userid', '18')
   expect(await begun()).toEqual([])
+  device.set('userid', '17')
   await CacheVehicleChecklistAnswers([answer(1)])
   expect(await stored()).toEqual([[1, 'true']])
 })

@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { device } from '@/device/stores'
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
@@ -86,7 +87,10 @@ async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries) {
   }), failure(location, `Failed to insert or update answers for question id: ${answer.questionId}`, 205))
 }
 
-const begun = (on: Queries) => on.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false')
+/** Another fitter's answers about the van are his alone. */
+const mine = () => sql<boolean>`userid is ${device.get('userid')}`
+
+const begun = (on: Queries) => on.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false').where(mine())
 
 /** All answers of a list or none. They take the place of those that were kept while it was filled in. */
 export const CacheVehicleChecklistAnswers = (answers: readonly VehicleCheckAnswer[], on: Queries = database) =>
@@ -106,11 +110,11 @@ export const KeepBegunAnswer = (answer: VehicleCheckAnswer, on: Queries = databa
 export const GetBegunAnswers = (list: 'isStartOfDayAnswer' | 'isEndOfDayAnswer', since: Date, on: Queries = database) =>
   allDecoded(on.selectFrom('cache_vehiclecheckanswers').selectAll()
     .where('answerPending', '=', 'false').where(list, '=', 'true').where('answerDate', '>=', since.toISOString())
-    .where('userid', '=', device.get('userid')),
+    .where(mine()),
   failure('GetBegunAnswers', 'Failed to get begun answers', 205))
 
 export async function GetPendingAnswers(on: Queries = database): Promise<VehicleCheckAnswerUpload[]> {
-  const answers = await all(on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true'),
+  const answers = await all(on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true').where(mine()),
     failure('GetPendingAnswers', 'Failed to Get Pending Answers', 205))
   return answers.map(answer => ({
     id: answer.id!,

@@ -29,6 +29,14 @@ test.each([
   expect(await log()).toEqual([['CheckConnectionToServer', 'error', code, 'true']])
 })
 
+test('the log tells when the server was lost and when it came back, not each call between', async () => {
+  await CheckConnectionToServer()
+  await rows('delete from log')
+  await control('answers', { path, status: 0, times: 3 })
+  for (let call = 0; call < 5; call++) await CheckConnectionToServer()
+  expect((await log()).map(([, description]) => description)).toEqual(['error', 'The server is back'])
+})
+
 test('a time-out is not logged', async () => {
   await control('answers', { path, delay: 200 })
   await expect(callServer({ path, timeout: 20 }, 'common', 'here')).rejects.toMatchObject({ request: { kind: 'timeout', status: 0 } })

@@ -2,7 +2,7 @@ import { localDateTimeText } from '@/device/clock'
 import { openPage } from '@/device/page'
 import { alert } from '@/device/prompts'
 import { session } from '@/device/stores'
-import { CreateLogEntry, Reported } from '@/database/log'
+import { CreateLogEntry, logInfo, Reported } from '@/database/log'
 
 export interface FailedRequest {
   kind: 'timeout' | 'error' | 'parsererror'
@@ -11,6 +11,9 @@ export interface FailedRequest {
   statusText: string
   responseText: string
 }
+
+/** No answer, or a gateway's that finds no server. */
+const isNobody = (status: number) => [0, 502, 503, 504].includes(status)
 
 /** The server did not answer, or not as it should. */
 export class CallFailed extends Reported {
@@ -22,7 +25,7 @@ export class CallFailed extends Reported {
   }
   /** Nothing came, or what came was from somebody on the way: a gateway, the page of a wireless network. */
   get unanswered() {
-    return [0, 502, 503, 504].includes(this.status) || this.request.responseText.trimStart().startsWith('<')
+    return isNobody(this.status) || this.request.responseText.trimStart().startsWith('<')
   }
   /** The server's own words, where it gives any. */
   get said(): { Message?: string | null; ExceptionMessage?: string | null } {
@@ -59,6 +62,14 @@ export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer |
   }
 }
 
+/** Calls in a row that found nobody. The log tells of the first alone: a day without a signal would push all else out of it. */
+let calls = 0
+
+export function foundServer() {
+  if (calls > 1) void logInfo({ file: 'common', location: 'foundServer', isApiCall: true, description: 'The server is back', details: `Calls without an answer: ${calls}` })
+  calls = 0
+}
+
 const most = 2000
 let signingOut = false
 
@@ -75,15 +86,17 @@ async function signOut() {
  * without a word: it must not sign out the present one.
  */
 export async function HandleAPIError({ request }: CallFailed, file: string, location: string, earlierSession = false) {
-  if (request.kind === 'timeout') return
-  const { status, statusText, responseText } = request
+  const { kind, status, statusText, responseText } = request
+  if (kind === 'timeout') return
+  if (!isNobody(status)) foundServer()
+  else if (calls++) return
   if (status === 401 && signingOut) throw new SignedOut()
   const data = JSON.stringify({ status, statusText, responseText: responseText.slice(0, most) })
   void CreateLogEntry({
     file,
     location,
     isApiCall: true,
-    description: request.kind,
+    description: kind,
     details: `Time stamp: ${localDateTimeText()}|   Current Page: ${session.get('currentPage')}|   Data: ${data}`,
     code: status,
   })

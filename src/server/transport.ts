@@ -1,5 +1,5 @@
 import { device, session } from '@/device/stores'
-import { CallFailed, HandleAPIError, NoList, SignedOut, type FailedRequest } from './failures'
+import { CallFailed, foundServer, HandleAPIError, NoList, SignedOut, type FailedRequest } from './failures'
 
 export type Field = string | number | boolean | Date | null | undefined
 export type Fields = Record<string, Field>
@@ -128,7 +128,9 @@ export async function callServer<T>(call: Call, file: string, location: string):
   const token = session.get('sessiontoken')
   if (call.token === undefined && token === null) throw new SignedOut()
   try {
-    return await send<T>(call)
+    const answer = await send<T>(call)
+    foundServer()
+    return answer
   } catch (error) {
     if (error instanceof CallFailed) {
       await call.failed?.(error)

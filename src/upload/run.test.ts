@@ -44,6 +44,15 @@ test('held items go once the server releases them', async () => {
   expect(await run()).toBe(true)
 })
 
+test('a fault of a run is in the log, and ends it', async () => {
+  await queueStatus()
+  const after = vi.fn(async () => { throw new TypeError('Oh') })
+  const turn = await openScreen(after)
+  await turn(8)
+  await vi.waitFor(async () => expect(await rows(`select location from log where description = 'The upload failed by a fault of its own'`))
+    .toEqual([['UploadCachedData']]))
+})
+
 test('runs never overlap, whoever starts them', async () => {
   const ran: string[] = []
   const work = (name: string) => async () => {

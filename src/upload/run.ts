@@ -23,7 +23,8 @@ async function recordSynced(synced: boolean, on: Queries = database) {
   return synced
 }
 
-const logFault = (error: unknown) => void reported(error, {
+/** A fault of the app's own: what failed otherwise is in the log already. */
+export const logFault = (error: unknown) => void reported(error, {
   file: 'backgroundupload', location: 'UploadCachedData', description: 'The upload failed by a fault of its own', code: 100, details: timedFault,
 })
 

@@ -2,7 +2,7 @@ import { device } from '@/device/stores'
 import { GetTabletSetting } from '@/database/settings'
 import { SignalKorvel } from '@/server/account'
 import { inPassing } from '@/server/failures'
-import { duringUpload, UploadCachedData, uploadInProgress } from './run'
+import { duringUpload, logFault, UploadCachedData, uploadInProgress } from './run'
 import { sendPhotosOnPause } from './snapshots'
 
 const UPLOAD_TIMERTICK = 1000
@@ -62,7 +62,7 @@ async function tick() {
   void duringUpload(async () => {
     await UploadCachedData(goesOn)
     await afterRun()
-  }).catch(() => {})
+  }).catch(logFault)
 }
 
 /** A screen that has been left meanwhile settles nothing for the next. */
