@@ -15,6 +15,12 @@ export interface Column<Row> {
   look?: 'title' | 'loud' | 'id' | 'lines'
 }
 
+/** Each word that was typed stands somewhere in the texts. */
+export function hasWords(typed: string, texts: readonly (string | undefined)[]): boolean {
+  const said = texts.join('\n').toLowerCase()
+  return typed.toLowerCase().split(/\s+/).every(word => said.includes(word))
+}
+
 export interface List<Row> {
   /** Null while they are read. */
   rows: readonly Row[] | null

@@ -10,6 +10,9 @@ export const flagOf = (value: boolean | null | undefined): Flag => (value === tr
 export const isSet = (value: string | number | null | undefined) =>
   value !== null && value !== undefined && value !== '' && value !== 'NULL' && value !== 'null'
 
+/** For lists of stock, in every language. */
+export const orNone = (text: string | null | undefined) => (isSet(text) ? text! : 'N/A')
+
 /** As drop-downs and stored rows hand ids over. */
 export type Id = string | number | null | undefined
 

@@ -23,6 +23,8 @@ export interface TyreRules {
   hasPattern: boolean
   /** A change of the brand keeps the size if the new brand has it too. */
   keepsSize?: boolean
+  /** What is known of the tyre in hand: no choice changes it. */
+  isFixed?: (field: IdentityField) => boolean
 }
 
 export const identityFields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const
@@ -38,7 +40,7 @@ const before = (field: IdentityField, { isShown }: TyreRules) => identityFields.
 
 /** A field opens with the choice in the one before it. What was chosen can be corrected. */
 export function isLocked({ values, isDecided }: Pick<ChosenTyre, 'values' | 'isDecided'>, field: IdentityField, rules: TyreRules): boolean {
-  if (field === 'neworremould' && isDecided) return true
+  if (rules.isFixed?.(field) || (field === 'neworremould' && isDecided)) return true
   const previous = before(field, rules)
   return previous !== undefined && !values[previous] && !rules.isFree?.(field) && !(field === 'neworremould' && values.neworremould)
 }
@@ -77,8 +79,8 @@ export async function judgeTyre(tyre: ChosenTyre, rules: TyreRules) {
   if (tyre.values.neworremould) tyre.isObsolete = await isObsolete(tyre.values, rules)
 }
 
-export const isSameChoice = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) =>
-  (typeof one === 'object' ? one?.value ?? null : one) === (typeof other === 'object' ? other?.value ?? null : other)
+export const valueOf = (chosen: TyreIdentity[IdentityField]) => (typeof chosen === 'object' ? chosen?.value ?? null : chosen)
+export const isSameChoice = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) => valueOf(one) === valueOf(other)
 
 /** The fitter's choice, or the screen's: clears, opens and fills what follows, or changes nothing if the catalogue can't be read. */
 export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, field: Field, value: TyreIdentity[Field], rules: TyreRules) {
@@ -91,10 +93,10 @@ export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, 
     const keepsSize = field === 'brand' && rules.keepsSize && values.brand && values.size
       && (await CheckSizeExistsForBrand(values.brand.value, values.size.value))
     for (const next of identityFields.slice(identityFields.indexOf(field) + 1, -1)) {
-      if (next !== 'size' || !keepsSize) Object.assign(values, { [next]: null })
+      if (!(next === 'size' && keepsSize) && !rules.isFixed?.(next)) Object.assign(values, { [next]: null })
     }
     isDecided = false
-    if (values[before('neworremould', rules) ?? 'speedrating']) {
+    if (!rules.isFixed?.('neworremould') && values[before('neworremould', rules) ?? 'speedrating']) {
       values.neworremould = await decide(values, rules)
       isDecided = values.neworremould !== null
     }

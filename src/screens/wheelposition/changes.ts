@@ -1,10 +1,12 @@
 import { WorkItemType } from '@/database/kinds'
-import { device } from '@/device/stores'
 import type { Inspection } from '@/jobs/kind'
 import { roundStringNumber } from '@/jobs/rounding'
 import { chooseTyre } from '@/reference/tyreCascade'
+import { PopulateCasingStockIdDropdown, suggestedBarcode } from './casings'
 import { emptyValues, fieldsOf, type Field, type Key, type Part, type Values } from './fields'
-import { good, hasOtherReason, isIdentity, isInspection, mark, mostOf, partOf, show, takesWrenchNumber, tyreOf, tyreRules, type WheelForm } from './form'
+import {
+  good, hasOtherReason, isIdentity, isInspection, mark, mostOf, partOf, show, SWAP, takesWrenchNumber, tyreOf, tyreRules, type WheelForm,
+} from './form'
 import { torqueEntered } from './photos'
 import { emptiedWithoutRemovedTyre } from './products'
 import { applyVehicleType } from './vehicleType'
@@ -20,6 +22,7 @@ export async function set<Of extends Part, Name extends Key<Of>>(form: WheelForm
   if (isSame(values[key], value)) return
   if (isIdentity(key)) {
     await chooseTyre(tyreOf(form, part), key, value as never, tyreRules(form, part))
+    await PopulateCasingStockIdDropdown(form, part)
   } else {
     values[key] = value
     await changes[part][key]?.(form)
@@ -55,9 +58,6 @@ export async function setSupplied(form: WheelForm, side: 'goods' | 'services', t
 
 type Change = (form: WheelForm) => void | Promise<void>
 
-/** Never given out twice on this device, and not to two fitters. */
-const suggestedBarcode = () => `${device.get('userid') ?? ''}${device.get('casingBarcodeSequence') ?? 1}`
-
 const forgetOtherReason = (part: Part): Change => form =>
   hasOtherReason(form, part) ? undefined : set(form, part, 'othertyreremovalreason', '')
 
@@ -81,6 +81,7 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
     worktype: changeWorkType,
     tyreremovalreason: forgetOtherReason('work'),
     nocasingbarcode: suggestBarcode('work'),
+    casingdestination: form => PopulateCasingStockIdDropdown(form, 'work'),
     '30MinRetorque': retorque,
     wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.mode === null && form.visit.inspection !== 'audit', 'wheelnuttorque'),
     wheelnuttorque: ({ typedPhotos, work, visit }) => torqueEntered(typedPhotos, work.values.wheelnuttorque, visit.settings),
@@ -93,11 +94,11 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
   removed: {
     tyreremovalreason: forgetOtherReason('removed'),
     nocasingbarcode: suggestBarcode('removed'),
+    casingdestination: form => PopulateCasingStockIdDropdown(form, 'removed'),
   },
 }
 
 const { TyreRemoval, FullInspection, WarehouseFit, Repair, QuickInspection } = WorkItemType
-const SWAP = 25
 
 const removalFields = ['tyreremovalreason', 'casingbarcode', 'casingdestination', 'thirdpartycasingbarcode'] as const
 const fittingFields = ['barcode', 'wheelremoved', 'pressure', 'pressureafter', 'wheelnuttorque', 'torquetag', 'torquewrenchnumber'] as const
@@ -128,7 +129,7 @@ export async function changeWorkType(form: WheelForm) {
 
   if (before !== null) {
     if (visit.hasLiveStock) await set(form, 'work', 'brand', null)
-    visit.notice()
+    visit.notice('modal_checktyredetail')
     if (isInspection(before) && !isInspection(type)) {
       for (const key of ['followupworkrequired', 'createfollowupjob'] as const) await set(form, 'work', key, false)
       for (const key of ['workpriority', 'worktodo'] as const) await set(form, 'work', key, null)
@@ -141,7 +142,6 @@ export async function changeWorkType(form: WheelForm) {
   show(form, 'work', isRemoval && visit.hasLiveStock, 'nocasingbarcode')
   show(form, 'work', !isRemoval, ...fittingFields)
   mark(form, 'work', isRemoval, 'tyreremovalreason', 'casingdestination', ...outerDepths)
-  if (visit.hasLiveStock) mark(form, 'work', isRemoval, 'casingbarcode')
   if (isRemoval) {
     await emptyRemoved(form, emptiedByRemoval)
   } else {
@@ -161,6 +161,7 @@ export async function changeWorkType(form: WheelForm) {
   show(form, 'work', false, ...repairFields)
   applyVehicleType(form)
   form.previousWorktype = type
+  for (const part of ['work', 'removed'] as const) await PopulateCasingStockIdDropdown(form, part)
 }
 
 const optionalInAudit = ['pattern', 'loadindex', 'speedrating', 'neworremould', 'serialnumber', 'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner'] as const

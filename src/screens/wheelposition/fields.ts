@@ -88,6 +88,7 @@ export const workFields = {
   nocasingbarcode: { kind: 'tick', hidden: true },
   thirdpartycasingbarcode: { kind: 'text', most: 100, hidden: true, cell: wordsOrNull('ThirdPartyCasingBarcode') },
   casingdestination: { kind: 'list', hidden: true, marked: true, cell: casingDestination },
+  casingstockid: { kind: 'list', marked: true },
   wheelremoved: {
     kind: 'answer',
     // A stored No is asked again.
@@ -114,6 +115,7 @@ export const removedFields = {
   damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },
   removalreason: { kind: 'list', hidden: true, cell: choice('DamageReason') },
   casingdestination: { kind: 'list', marked: true, cell: casingDestination },
+  casingstockid: { kind: 'list', marked: true },
   brand: { kind: 'tyre', marked: true },
   size: { kind: 'tyre', marked: true },
   pattern: { kind: 'tyre' },

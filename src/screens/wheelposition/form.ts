@@ -1,15 +1,18 @@
 import { reactive } from 'vue'
 import { WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
+import { isSet } from '@/database/text'
 import type { Inspection } from '@/jobs/kind'
-import { identityFields, isLocked as isTyreLocked, noTyre, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import { identityFields, isLocked as isTyreLocked, noTyre, valueOf, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
 import type { CompanySettings } from '@/server/companySettings'
 import type { FieldRulesOfType } from '@/vehicles/type'
 import type { PhotoKind, TypedPhotos } from './photoKinds'
 import type { PlainPhotos } from './photos'
+import { fittedStock, knownOf, ofKind, stockAt, type StockState } from './stock'
 import { emptyValues, fieldsOf, firstStates, type Field, type FieldState, type Key, type Part, type Values } from './fields'
 
-const { TyreFit, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
+const { TyreFit, TyreRemoval, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
+export const SWAP = 25
 
 /** What does not change while the wheel is open. */
 export interface Visit {
@@ -18,6 +21,8 @@ export interface Visit {
   /** Null for a job that is no inspection. */
   inspection: Inspection | null
   isPhone: boolean
+  /** The wheel in hand. */
+  position: string
   /** Its field rules; null where none are in force. */
   vehicleType: FieldRulesOfType | null
   /** Of the form: each has an order of its own. */
@@ -29,8 +34,10 @@ export interface Visit {
   mayFollowUp: boolean
   /** The fitter's own, from the settings of the device. */
   wrenchNumber: string
-  /** Tells that the type of the work has changed. Nobody waits for it. */
-  notice: () => void
+  /** Tells the fitter something. Nobody waits for it. */
+  notice: (text: 'modal_checktyredetail' | 'warning_nocasingstockids') => void
+  /** Whether the stock at the wheel may go back to the van. */
+  mayReturnStock: (question: 'text_changeworktype' | 'text_changefitcop') => Promise<boolean>
 }
 
 export interface PartOfForm<Of extends Part> extends Omit<ChosenTyre, 'values'> {
@@ -39,7 +46,7 @@ export interface PartOfForm<Of extends Part> extends Omit<ChosenTyre, 'values'> 
 }
 
 /** The work at one wheel, while it is being entered. */
-export interface WheelForm {
+export interface WheelForm extends StockState {
   visit: Visit
   work: PartOfForm<'work'>
   removed: PartOfForm<'removed'>
@@ -57,6 +64,10 @@ export interface WheelForm {
   /** The last save missed something of the removed tyre. */
   lacksRemovedTyre: boolean
   missingPhotos: PhotoKind[]
+  /** The last save missed stock for goods or services. */
+  lacksStock: boolean
+  /** The warehouse's lines for casings, of the size for which they were read. */
+  casingStockIds: Record<Part, { size: Choice['value'] | null; lines: Choice[] }>
   /** Those without a kind wait for the save. */
   plainPhotos: PlainPhotos
   typedPhotos: TypedPhotos
@@ -64,7 +75,7 @@ export interface WheelForm {
 
 const newPart = <Of extends Part>(part: Of, isPhone: boolean): PartOfForm<Of> => ({ ...noTyre(), values: emptyValues(part), states: firstStates(part, isPhone) })
 
-export const newForm = (visit: Visit, photos: Pick<WheelForm, 'plainPhotos' | 'typedPhotos'>): WheelForm => reactive({
+export const newForm = (visit: Visit, read: Pick<WheelForm, 'plainPhotos' | 'typedPhotos' | 'stock'>): WheelForm => reactive({
   visit,
   work: newPart('work', visit.isPhone),
   removed: { ...newPart('removed', visit.isPhone), isObsolete: false },
@@ -77,7 +88,11 @@ export const newForm = (visit: Visit, photos: Pick<WheelForm, 'plainPhotos' | 't
   isRemovedTyreFilled: false,
   lacksRemovedTyre: false,
   missingPhotos: [],
-  ...photos,
+  lacksStock: false,
+  casingStockIds: { work: { size: null, lines: [] }, removed: { size: null, lines: [] } },
+  chosenStock: [],
+  ancillaryStockToRemove: [],
+  ...read,
 })
 
 /** The fitter's own number is filled in, where he has set one. */
@@ -95,10 +110,30 @@ export function mark<Of extends Part>(form: WheelForm, part: Of, isMarked: boole
 }
 
 export const service = { regroove: 5, retorque: 12 } as const
-export const good = { extension: 16, wheel: 23 } as const
+export const good = { extension: 16, flap: 19, tube: 20, wheel: 23 } as const
 
-const OTHER_REASON = 14
+export const OTHER_REASON = 14
 export const hasOtherReason = (form: WheelForm, part: Part) => form[part].values.tyreremovalreason.includes(OTHER_REASON)
+
+/** The part of the form that has the tyre that came off, by the type of the work. */
+export function removedPart({ work }: WheelForm): Part | null {
+  const type = work.values.worktype
+  return type === TyreRemoval ? 'work' : type === TyreFit || type === WarehouseFit || type === SWAP ? 'removed' : null
+}
+
+/** Whether the warehouse makes a casing of it; null until the fitter says where it goes. */
+export function becomesCasing(form: WheelForm, part: Part): boolean | null {
+  const { casingdestination } = form[part].values
+  if (!form.stock || removedPart(form) !== part) return false
+  return casingdestination === null ? null : form.stock.wmsCasingDestinations.includes(casingdestination)
+}
+
+/** A tyre of the warehouse is fitted. */
+export const fitsStock = ({ stock, work: { values } }: WheelForm) =>
+  stock !== null && (values.worktype === TyreFit || (values.worktype === WarehouseFit && values.wmsfitcop === true))
+
+/** Whether stock can be put at the wheel. */
+export const showsStock = ({ stock, mode, work }: WheelForm) => stock !== null && mode === null && !isInspection(work.values.worktype)
 
 type Condition = (form: WheelForm) => boolean
 type Conditions = { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Condition } }
@@ -116,9 +151,11 @@ const shownWhen: Conditions = {
     workpriority: ({ work }) => work.values.createfollowupjob,
     notyreremoved: ({ shows }) => shows.removedTyre,
     extensiontype: ({ goods }) => goods.includes(good.extension),
+    casingstockid: form => becomesCasing(form, 'work') !== false,
   },
   removed: {
     othertyreremovalreason: form => hasOtherReason(form, 'removed'),
+    casingstockid: form => becomesCasing(form, 'removed') === true,
     thirdpartycasingbarcode: ({ visit }) => visit.family === 'default',
   },
 }
@@ -134,11 +171,11 @@ const askedWhen: Conditions = {
     '30MinRetorque': form => isAnswerAsked(form, 'ThirtyMinReTorque'),
     wheelremoved: form => form.mode !== 'audit' && isAnswerAsked(form, 'WheelRemoved'),
     serviceable: ({ mode, visit }) => mode !== 'audit' && visit.vehicleType?.TyreServiceable === 0,
+    casingbarcode: form => becomesCasing(form, 'work') !== false,
   },
   removed: {
-    /** Where a tyre of the warehouse is fitted, the other one goes there. */
-    casingbarcode: ({ visit, work: { values } }) =>
-      visit.hasLiveStock && (values.worktype === TyreFit || (values.worktype === WarehouseFit && values.wmsfitcop === true)),
+    /** Where a tyre of the warehouse is fitted, the other one mostly goes there. */
+    casingbarcode: form => becomesCasing(form, 'removed') ?? fitsStock(form),
   },
 }
 
@@ -158,6 +195,16 @@ export function isDemanded<Of extends Part>(form: WheelForm, part: Of, key: Key<
   return isShown(form, part, key) && (asked ? asked(form) : partOf(form, part).states[key].isMarked)
 }
 
+/** From when on the form says what is known of the fitted tyre. */
+function isFixed(form: WheelForm, field: IdentityField): boolean {
+  const fitted = fittedStock(form)
+  const known = fitted ? knownOf(fitted.item)[field] : null
+  return known !== null && known === valueOf(form.work.values[field])
+}
+
+/** A casing keeps the number that it has had. */
+const hasSerialNumber = (form: WheelForm) => ofKind(stockAt(form), 'casing').some(({ item }) => isSet(item.casingSerialNumber) && item.casingSerialNumber === form.work.values.serialnumber)
+
 export const tyreOf = (form: WheelForm, part: Part): ChosenTyre => form[part]
 
 export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
@@ -165,6 +212,7 @@ export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
   isFree: field => part === 'removed' && field === 'neworremould',
   hasPattern: form.visit.vehicleType?.Pattern !== 2,
   keepsSize: true,
+  isFixed: field => part === 'work' && isFixed(form, field),
 })
 
 export const isIdentity = (key: string): key is IdentityField => (identityFields as readonly string[]).includes(key)
@@ -181,6 +229,7 @@ export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of
   if (isIdentity(key)) return (part === 'work' && work.values.worktype === null) || isTyreLocked(tyreOf(form, part), key, tyreRules(form, part))
   if (key === 'worktype') return mode !== null
   if (key === 'createfollowupjob') return !visit.mayFollowUp
+  if (key === 'serialnumber') return part === 'work' && hasSerialNumber(form)
   if (key === 'casingbarcode') return (part === 'work' ? work : removed).values.nocasingbarcode
   return false
 }
@@ -188,4 +237,5 @@ export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of
 /** What the fitter has entered, with what has followed from it. The rest is read anew when the wheel opens. */
 export const enteredFields = [
   'work', 'removed', 'goods', 'services', 'retorque', 'shows', 'mode', 'previousWorktype', 'isRemovedTyreFilled', 'plainPhotos',
+  'chosenStock', 'ancillaryStockToRemove',
 ] as const satisfies (keyof WheelForm)[]

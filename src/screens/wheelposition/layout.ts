@@ -9,7 +9,7 @@ type Heading = 'work' | 'tyre' | 'tread' | 'wheelnuts' | 'casing' | 'condition' 
 
 /** A part of the form; it stands as long as anything in it does. */
 export interface Section {
-  heading: Heading | 'services' | 'goods'
+  heading: Heading | 'services' | 'goods' | 'stockadded'
   fields?: readonly Cell<Key<'work'>>[]
   photos?: readonly PhotoKind[]
 }
@@ -26,7 +26,7 @@ const removedTyre: Section = { heading: 'removedtyre', fields: [['notyreremoved'
 const rest: readonly Section[] = [
   {
     heading: 'casing',
-    fields: [['casingbarcode', 6, 6], ['nocasingbarcode', 6, 6], ['thirdpartycasingbarcode', 6, 6], ['casingdestination', 6, 6]],
+    fields: [['casingbarcode', 6, 6], ['nocasingbarcode', 6, 6], ['thirdpartycasingbarcode', 6, 6], ['casingdestination', 6, 6], ['casingstockid', 6, 6]],
   },
   { heading: 'wheelnuts', fields: [['wheelremoved', 6, 6], ['wheelnuttorque', 6, 6], ['torquetag', 3, 6], ['torquewrenchnumber', 3, 6]] },
   { heading: 'torquephotos', photos: ['TorqueWheelBefore', 'Torque', 'TorqueTag', 'TorqueWheelAfter'] },
@@ -42,6 +42,7 @@ const rest: readonly Section[] = [
 const after: readonly Section[] = [
   { heading: 'photosafter', photos: ['CompleteRep', 'TreadAfter', 'SidewallAfter', 'WheelnutAfter'] },
   { heading: 'goods', fields: [['extensiontype', 6, 8]] },
+  { heading: 'stockadded' },
 ]
 
 const ofRoad: readonly Section[] = [
@@ -96,6 +97,6 @@ const depths: readonly Cell<Key<'removed'>>[] = [['treaddepthouter', 2, 3], ['tr
 export const removedLayout = (family: Visit['family']): readonly Cell<Key<'removed'>>[] => [
   ['tyreremovalreason', 6, 6], ['othertyreremovalreason', 6, 6], ['damagesize', 6, 6], ['removalreason', 6, 6], ['casingdestination', 6, 6],
   ['brand', 6, 6], ['size', 6, 6], ['pattern', 6, 6], ['loadindex', 3, 3], ['speedrating', 3, 3], ['neworremould', 3, 4], ['hasbeenregrooved', 3, 4],
-  ['plyrating', 6, 4], ['serialnumber', 4, 4], ['dotcode', 2, 3], ...family === 'default' ? depths : depths.toReversed(),
+  ['plyrating', 6, 4], ['serialnumber', 4, 4], ['dotcode', 2, 3], ['casingstockid', 6, 12], ...family === 'default' ? depths : depths.toReversed(),
   ['casingbarcode', 6, 7], ['nocasingbarcode', 6, 5], ['thirdpartycasingbarcode', 6, 7], ['tyrecondition', 6, 5], ['additionaldetails', 6, 12],
 ]

@@ -2,7 +2,7 @@ import { database, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { oneDecoded, type Choice } from '@/database/query'
-import { decodeText } from '@/database/text'
+import { decodeText, wholeNumber } from '@/database/text'
 import { device } from '@/device/stores'
 import { currentJob } from '@/jobs/currentJob'
 import { GetTyreBrandName_ForBrandId, GetPatternByPatternId } from '@/reference/catalogue'
@@ -12,13 +12,15 @@ import type { TyreIdentity } from '@/reference/tyreIdentity'
 import { companySettings, usesLiveStock } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 import { currentFieldRules } from '@/vehicles/type'
+import { PopulateCasingStockIdDropdown } from './casings'
 import { changes, inspectOnly, set } from './changes'
 import type { Part } from './fields'
-import { newForm, service, takesWrenchNumber, tyreOf, tyreRules, type Visit, type WheelForm } from './form'
+import { newForm, removedPart, service, takesWrenchNumber, tyreOf, tyreRules, type Visit, type WheelForm } from './form'
 import { readLists, type Lists } from './lists'
 import { loadPlainPhotos, PopulateAdditionalPhotos, type Wheel } from './photos'
 import { CheckForExistingDetails, identityOfRow } from './recordedWork'
 import type { StoredWork } from './save'
+import { matchStock, readStock } from './stock'
 import { applyVehicleType } from './vehicleType'
 
 /** The wheel that comes before and after; they go round. */
@@ -29,7 +31,10 @@ export function CalculateAdjacentWheelPositions(position: string, wheelPositions
 
 const families: Record<number, Visit['family']> = { 3: 'agricultural', 5: 'plant' }
 
-async function readVisit({ goods, services }: Lists, notice: () => void): Promise<Visit> {
+/** What the fitter is told and asked in the middle of a change. */
+export type Voice = Pick<Visit, 'notice' | 'mayReturnStock'>
+
+async function readVisit({ goods, services }: Lists, position: string, voice: Voice): Promise<Visit> {
   const settings = companySettings()
   const vehicleType = await inPassing(currentFieldRules(settings))
   return {
@@ -37,13 +42,14 @@ async function readVisit({ goods, services }: Lists, notice: () => void): Promis
     hasLiveStock: usesLiveStock(settings),
     inspection: currentJob().inspection,
     isPhone: device.get('displayMode') === 'phone',
+    position,
     vehicleType,
     family: families[vehicleType?.vehicleTypeId ?? 0] ?? 'default',
     goods,
     services,
     mayFollowUp: await AllowFollowUpWorkForFleet(currentJob().vehicle?.fleetId),
     wrenchNumber: decodeText(device.get('setting_torquewrenchnumber') ?? ''),
-    notice,
+    ...voice,
   }
 }
 
@@ -99,13 +105,23 @@ export async function PrepopulateRemovedTyreDetails(form: WheelForm) {
   form.isRemovedTyreFilled = true
 }
 
+/** The line for the casing that is made of the removed tyre stands with the casing. */
+async function openCasing(form: WheelForm) {
+  const part = removedPart(form)
+  if (!part) return
+  await PopulateCasingStockIdDropdown(form, part)
+  const line = wholeNumber(form.stock?.previousCasingDetails?.casingStockId)
+  if (form.casingStockIds[part].lines.some(({ value }) => value === line)) form[part].values.casingstockid = line
+}
+
 /** What the fitter sees when the wheel opens: its work, or an empty form. */
-export async function openWheel(wheel: Wheel, notice: () => void) {
+export async function openWheel(wheel: Wheel, voice: Voice) {
   const lists = await readLists(wheel.jobId, currentJob().vehicle?.wheelPositions ?? [])
-  const visit = await readVisit(lists, notice)
+  const visit = await readVisit(lists, wheel.position, voice)
   const form = newForm(visit, {
     plainPhotos: await loadPlainPhotos(wheel),
     typedPhotos: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, inspection: visit.inspection }),
+    stock: visit.hasLiveStock ? await readStock(wheel) : null,
   })
   // A quick inspection keeps what it had when its type was chosen.
   applyVehicleType(form)
@@ -116,11 +132,19 @@ export async function openWheel(wheel: Wheel, notice: () => void) {
   applyVehicleType(form)
   if (visit.inspection) await inspectOnly(form, visit.inspection)
   for (const part of ['work', 'removed'] as const) await offerFor(tyreOf(form, part), tyreRules(form, part))
+  await openCasing(form)
   if (takesWrenchNumber(form) && visit.wrenchNumber) form.work.values.torquewrenchnumber = visit.wrenchNumber
   const stored: StoredWork = {
     id: recorded?.id ?? null, previousType: recorded?.previousType ?? null, goods: recorded?.goods ?? [], services: recorded?.services ?? [],
   }
   return { form, lists, stored }
+}
+
+/** After what was entered before the page ended has been put in. */
+export async function followDraft(form: WheelForm) {
+  await matchStock(form)
+  const part = removedPart(form)
+  if (part) await PopulateCasingStockIdDropdown(form, part)
 }
 
 /** The brand or pattern of the wheel before; null where its work has none. */

@@ -32,7 +32,7 @@ beforeEach(async () => {
 const wheel = (position = 'A1') => ({ jobId: session.get('currentjobid')!, position, label: 'Wheel Position' })
 
 async function visit(position?: string) {
-  const { form, stored } = await openWheel(wheel(position), () => {})
+  const { form, stored } = await openWheel(wheel(position), { notice() {}, mayReturnStock: async () => true })
   return { form, stored, save: () => SaveWheelPositionDetails(form, wheel(position), stored) }
 }
 

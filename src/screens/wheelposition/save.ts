@@ -11,11 +11,14 @@ import { GetWorkItemAPIId_ForId, UpdateWorkItemWheelPosition_ForWheelPosition } 
 import { NONE, type TyreIdentity } from '@/reference/tyreIdentity'
 import type { CompanySettings } from '@/server/companySettings'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
+import { ProcessCasing, SetCasingBarcodeSequence } from './casings'
 import { entriesOf, type Part } from './fields'
 import { hasRemovedTyre, partOf, service, type WheelForm } from './form'
 import { lacksTread, WheelPositionMandatoryFieldsEntered } from './missing'
 import { hasWork, savePlainPhotos, type Wheel } from './photos'
 import { ClearTyreRemovalReasons, DeleteRemovedTyreDetails, productOf } from './products'
+import { readMovable } from './stock'
+import { missingStock, recordStock, type StockRefusal } from './stockSave'
 
 /** What stood at the wheel when it was opened. The id is that of the work that the next save writes over. */
 export interface StoredWork {
@@ -157,12 +160,23 @@ async function present(wheel: Wheel, { id }: StoredWork, tx: Queries) {
   return { now: { ...wheel, jobId }, existing: row }
 }
 
-export type Refusal = 'mandatory' | 'tread' | 'repairphotos'
+export type Refusal = 'mandatory' | 'tread' | 'repairphotos' | StockRefusal
+
+/** The stock at the wheel, for the warehouse too. Gives what the form knows of it from then on. */
+async function saveStock(form: WheelForm, wheel: Wheel, hadWork: boolean, otcRefs: Record<Part, number | null>, tx: Queries) {
+  if (!form.stock) return {}
+  await recordStock(form, wheel, hadWork, tx)
+  await ProcessCasing(form, wheel, otcRefs, tx)
+  return { stock: { ...form.stock, ...await readMovable(wheel, tx) }, chosenStock: [], ancillaryStockToRemove: [] }
+}
 
 /** Stores the work at the wheel, all of it or nothing; or says what keeps it from being stored. `atOnce` runs the writing as one transaction. */
 export async function SaveWheelPositionDetails(
   form: WheelForm, wheel: Wheel, stored: StoredWork, atOnce: (write: (tx: Queries) => Promise<void>) => Promise<void> = transaction,
 ): Promise<Refusal | null> {
+  const refusal = missingStock(form)
+  form.lacksStock = refusal !== null
+  if (refusal) return refusal
   if (!WheelPositionMandatoryFieldsEntered(form)) return lacksTread(form) ? 'tread' : 'mandatory'
   await savePlainPhotos(wheel, form.plainPhotos)
   if (form.missingPhotos.length) return 'repairphotos'
@@ -177,9 +191,14 @@ export async function SaveWheelPositionDetails(
     const services = form.work.values['30MinRetorque'] ? [...form.services, service.retorque] : form.services
     await updateSupplied('services', services, existing ? stored.services : [], now, id, tx)
     if (existing) await ClearTyreRemovalReasons(id, stored.previousType, form.work.values.worktype!, tx)
+    const held = await saveStock(form, now, existing !== null, { work: otcRef, removed: removedOtcRef }, tx)
+    SetCasingBarcodeSequence(form)
     await UpdateWheelPositionForAllWorkItems(form, now, tx)
     // Should the screen not be left after all, the next save writes over this one.
-    whenCommitted(() => Object.assign(stored, { id, goods: form.goods, services, previousType: form.work.values.worktype }))
+    whenCommitted(() => {
+      Object.assign(stored, { id, goods: form.goods, services, previousType: form.work.values.worktype })
+      Object.assign(form, held)
+    })
   })
   return null
 }

@@ -4,10 +4,12 @@ import { device, session } from '@/device/stores'
 import { setCurrentVehicle } from '@/vehicles/current'
 import { entered, inspectOnly, set, setSupplied, type } from './changes'
 import { emptyValues, type Key } from './fields'
+import { addStock, readAgain } from './fitting'
 import { isDemanded, isLocked, isMissing, isShown, type WheelForm } from './form'
 import { WheelPositionMandatoryFieldsEntered } from './missing'
 import { copyFrom, openWheel, PrepopulateRemovedTyreDetails } from './open'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
+import { ofVan } from './stock'
 
 const company = (settings: object) => session.set('KorvelCompanySettings', JSON.stringify(settings))
 
@@ -33,7 +35,7 @@ const wheelAt = (position: string) => ({ jobId: '7', position, label: 'Wheel Pos
 
 async function visit(position = 'A1') {
   notice.mockClear()
-  const { form, lists, stored } = await openWheel(wheelAt(position), notice)
+  const { form, lists, stored } = await openWheel(wheelAt(position), { notice, mayReturnStock: async () => true })
   return { form, lists, save: () => SaveWheelPositionDetails(form, wheelAt(position), stored) }
 }
 
@@ -207,6 +209,10 @@ test('a tyre of the warehouse asks where the other one is, also when it is opene
   await set(form, 'removed', 'nocasingbarcode', true)
   await set(form, 'work', 'worktype', 2)
   expect(isLocked(form, 'removed', 'casingbarcode')).toBe(false)
+  await rows(`insert into cache_vehiclestock (itemId, stockType) values (101, 'T')`)
+  await fit(form)
+  await readAgain(form)
+  await addStock(form, ofVan(form.stock!.tyreStock[0]!))
   await fit(form)
   expect(await save()).toBeNull()
   expect(isDemanded((await visit()).form, 'removed', 'casingbarcode')).toBe(true)

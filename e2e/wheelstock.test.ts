@@ -1,0 +1,132 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { device, isHome, openApp, openJob, picture, sql, useBrowser } from './browser'
+
+useBrowser()
+
+/** Its tyre is on the van. */
+const jobId = '50008'
+
+async function signInWithVan(page: Page) {
+  await page.fill('#input_username', 'ida.brook')
+  await page.fill('#input_password', 'tyres')
+  await page.click('#button_signin')
+  await page.fill('#input_vehicle', 'VN12ABC')
+  await page.click('#button_accept_vehicle')
+  await isHome(page)
+}
+
+async function openWheel(page: Page, position: string) {
+  await page.click(`.tyre:has(img[alt="${position}"])`)
+  await page.waitForSelector('#all.shown #button_save')
+}
+
+async function choose(page: Page, name: string, text?: string) {
+  await page.click(`#div_${name} .label`)
+  await page.locator('.options .q-item', text ? { hasText: text } : undefined).first().click()
+  await page.locator('.options').waitFor({ state: 'detached' })
+}
+
+async function scan(page: Page, button: string, code: string) {
+  await page.click(button)
+  await page.fill('#input_code', code)
+  await page.click('#button_use_code')
+  await page.locator('#input_code').waitFor({ state: 'detached' })
+}
+
+const refuse = async (page: Page, text: string) => {
+  await page.getByText(text).waitFor()
+  await page.click('#button_ok')
+  await page.locator('#button_ok').waitFor({ state: 'detached' })
+}
+
+/** Beside the tyre, for a fit. */
+async function fillWheel(page: Page) {
+  await page.click('#btn30MinRetorque_yes')
+  await page.click('#btnWheelRemoved_no')
+  await page.click('#checkbox_notyreremoved')
+  for (const key of ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber']) if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '12')
+}
+
+async function save(page: Page) {
+  await page.click('#button_save')
+  await page.waitForSelector('#all.shown .vehicle')
+}
+
+/** What the job has, and where. */
+const onJob = async (page: Page) =>
+  (await sql(page, `select itemId, wheelPosition from cache_vehiclestock where jobId = ? order by itemId`, [jobId])).map(row => Object.values(row))
+
+test('stock is scanned and picked at a wheel without a signal, found again, moved with its work and taken off', async () => {
+  const context = await device()
+  const page = await openApp(context)
+  await signInWithVan(page)
+  await openJob(page, jobId)
+  await sql(page, `delete from workitems where jobid = ?`, [jobId])
+  await context.setOffline(true)
+
+  await openWheel(page, 'A1')
+  await choose(page, 'worktype', 'Tyre Fit')
+  await fillWheel(page)
+  await page.click('#button_save')
+  await refuse(page, 'A Tyre Stock Item Must be Allocated.')
+  await scan(page, '#btn_scan_stock_tyre', 'nothing')
+  await refuse(page, 'Unable to find stock matching barcode nothing')
+  await scan(page, '#btn_scan_stock_tyre', 'S10001')
+  await page.locator('#table_stockadded').getByText('Stock Type: T').waitFor()
+
+  await page.click('#btn_add_stock_tyre')
+  await picture(page, 'fitstock-ways')
+  await page.click('#btn_fitcasing')
+  await picture(page, 'fitstock-casings')
+  await page.click('#button_picker_close')
+  await page.click('#btn_add_stock_tyre')
+  await page.click('#btn_fitfreestock')
+  await page.click('#button_search')
+  await page.fill('#input_search', 'no such tyre')
+  await page.getByText('No stock to display...').waitFor()
+  await page.goBack()
+  await page.locator('.choose').first().click()
+  await picture(page, 'fitstock')
+  await page.click('#button_picker_accept')
+  await refuse(page, 'Please delete the current tyre stock set')
+
+  await page.click('#chk_goods_23')
+  await page.click('#btn_add_stock_wheel')
+  await page.click('#requested_wheel')
+  await refuse(page, 'No Wheel Stock Could be Found')
+  await page.click('#free_wheel')
+  await page.locator('.choose').first().click()
+  await page.click('#button_picker_accept')
+  await page.click('#btn_add_stock')
+  await page.click('#free_additional')
+  await page.locator('.choose').first().click()
+  await page.locator('.choose').nth(2).click()
+  await picture(page, 'fitstock-additional')
+  await page.click('#button_picker_accept')
+  await page.click('#chk_goods_17')
+  await picture(page, 'fitancillary')
+  await page.click('#button_selectancillarystock_close')
+  await page.click('#button_save')
+  await refuse(page, 'Failed to find ancillary')
+  await picture(page, 'wheelstock-missing')
+  await page.click('#button_ancillarystock')
+  await page.locator('#table_ancillarystock .button').first().click()
+  await page.locator('#modal_add_ancillarystock').waitFor({ state: 'detached' })
+  await picture(page, 'wheelstock')
+  await save(page)
+  const fitted = [[0, 'A1'], [10001, 'A1'], [10007, 'A1'], [10009, 'A1'], [10011, 'A1']]
+  expect(await onJob(page)).toEqual(fitted)
+
+  await openWheel(page, 'A1')
+  expect(await page.locator('#table_stockadded li').count()).toBe(5)
+  await page.locator('#table_stockadded li', { hasText: 'NUT32' }).locator('.button').click()
+  await picture(page, 'wheelstock-delete')
+  await page.click('#button_deletestock_yes')
+  await page.locator('#table_stockadded li', { hasText: 'NUT32' }).waitFor({ state: 'detached' })
+  await page.click('#btnWheelRemoved_no')
+  await page.click('#checkbox_changewheelposition')
+  await choose(page, 'wheelpositionoverride', 'B1')
+  await save(page)
+  expect(await onJob(page)).toEqual(fitted.slice(0, -1).map(([itemId]) => [itemId, 'B1']))
+}, 180_000)
