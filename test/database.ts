@@ -22,7 +22,34 @@ export function useMemory(kept?: Uint8Array) {
     )
   }
   const current = open
-  useEngine({ run: async (...statement) => execute(sqlite3, current, ...statement) })
+  useEngine({
+    async run(...statement) {
+      if (--untilFault < 0 && (isPageClosed || untilFault === -1)) throw new Error('Broken for a test')
+      return execute(sqlite3, current, ...statement)
+    },
+  })
+}
+
+let untilFault = Infinity
+let isPageClosed = false
+
+/** After so many statements one fails, or the page is closed in the middle of its work. */
+export function breakAfter(statements: number, how: 'a statement fails' | 'the page is closed') {
+  untilFault = statements
+  isPageClosed = how === 'the page is closed'
+}
+
+/** All is well again, as after a new start. Gives whether it had come to the fault. */
+export function mend(): boolean {
+  const hasBroken = untilFault < 0
+  untilFault = Infinity
+  try {
+    open.exec('rollback')
+  } catch {
+    // No transaction was open.
+  }
+  useMemory(keep())
+  return hasBroken
 }
 
 export const keep = () => capi.sqlite3_js_db_export(open)

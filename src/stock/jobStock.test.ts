@@ -43,15 +43,6 @@ test('what is taken off a wheel goes back if it was fitted there, whatever its r
   expect(await rows('select jobId, wheelPosition, jobInitiated, workitemId, quantity from cache_vehiclestock where id = 90')).toEqual([[null, null, null, null, 1]])
 })
 
-test.each([
-  ['a movement', 'insert on livestock_transactions when new.itemId = 504'], ['a queue item', 'insert on uploadqueue when new.itemid = 4'],
-  ['a row', 'update on cache_vehiclestock when new.id = 3'], ['a casing', 'update on cache_casings'],
-])('where %s can not be written nothing is returned', async (_, statement) => {
-  await rows(`create trigger refuse before ${statement} begin select raise(abort, 'no'); end`)
-  await expect(CancelLiveStock('7')).rejects.toThrow()
-  expect([await told(), await jobs(), await rows('select jobId from cache_casings')]).toEqual([[], ['7', '7', '7', '7', '8', null], [['7']]])
-})
-
 test('of a completed job only the tyres go back that were not fitted', async () => {
   await returnUnfittedTyres('7')
   expect(await told()).toEqual([returned[1]])
