@@ -89,14 +89,14 @@ export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: stri
     await run(tx.updateTable('queue_jobs').set({ companyjobid }).where('jobid', '=', jobId), failed('jobs upload queue'))
   }, on)
 
-function tell(description: string, ...details: string[]) {
+function log(description: string, ...details: string[]) {
   const told = [`Time Stamp = ${localDateTimeText()}`, ...details].join('| ')
   void logInfo({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: told })
 }
 
 /** The server's vehicle is here already: it keeps its own axles, unless the fitter's are on their way to the server. */
 async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries) {
-  tell('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
+  log('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
   const changed = await one(tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', oldId), notVehicle)
   const [kept, dropped] = changed ? [oldId, newId] : [newId, oldId]
   const axles = await one(tx.selectFrom('cache_vehicleaxledata').select('id').where('vehicleid', '=', kept), notVehicle)
@@ -110,16 +110,16 @@ async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries)
 
 export async function UpdateVehicleId_All(oldId: string, newId: string, on: Queries = database) {
   const page = `Current page: ${session.get('currentPage')}`
-  tell(`UpdateVehicleId_All function Called. ${page}`, oldId, newId, 'AWAITING CALLBACK')
+  log(`UpdateVehicleId_All function Called. ${page}`, oldId, newId, 'AWAITING CALLBACK')
   await transaction(async tx => {
     forgetId(oldId)
     const rename = tx.updateTable('cache_vehicledata').set({ id: newId }).where('id', '=', oldId)
-    tell('Update cache_vehicledata query created', rename.compile().sql)
+    log('Update cache_vehicledata query created', rename.compile().sql)
     try {
       await rename.execute()
-      tell('Update cache_vehicledata query SUCCESS')
+      log('Update cache_vehicledata query SUCCESS')
     } catch (error) {
-      tell(`Update cache_vehicledata query FAILED. ${page}`, message(error))
+      log(`Update cache_vehicledata query FAILED. ${page}`, message(error))
       const held = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', newId),
         { location: 'UpdateVehicleId_All', description: `Failed to get number of vehicles with id ${newId}`, code: 100, details: () => '' })
       if (!held) {

@@ -47,14 +47,14 @@ const partsOf = ({ vehicleId, modifiedDate, axles }: AxleChange) => {
 }
 
 async function PushAxleConfigUpdate(change: AxleChange) {
-  const tell = (description: string, details = '') => void logInfo({
+  const log = (description: string, details = '') => void logInfo({
     file, location: 'PushAxleConfigUpdate', isApiCall: true, description: `${description} Current page: ${session.get('currentPage')}`,
     details: `Time Stamp = ${localDateTimeText()}${details}`,
   })
   const { axles, ...config } = change
-  tell('PushAxleConfigUpdate Called.', `| configDetails : ${JSON.stringify(config)}| axles : ${JSON.stringify(axles)}| AWAITING CALLBACK`)
+  log('PushAxleConfigUpdate Called.', `| configDetails : ${JSON.stringify(config)}| axles : ${JSON.stringify(axles)}| AWAITING CALLBACK`)
   await UpdateListOfAxleDetails(partsOf(change))
-  tell('PushAxleConfigUpdate Succeeded push to korvel.')
+  log('PushAxleConfigUpdate Succeeded push to korvel.')
 }
 
 const deleteChanges = async (ids: readonly number[], tx: Queries) => {

@@ -100,7 +100,7 @@ const tries = 3
 /** After these the server can have made it all the same. */
 const isUncertain = ({ status }: CallFailed) => status < 400 || status === 404 || status === 500
 
-function tellFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, code: number) {
+function logFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, code: number) {
   const vehicle = `VRM: ${vrm} Fleet ID: ${fleetId} Fleet Number: ${fleetNumber} Is Trailer: ${isTrailer} Make: ${make}`
   void CreateLogEntry({
     file, location: 'BatchUploadNewVehicles', isApiCall: true, description: 'Error 500 Returned on Attempt to Create Vehicle',
@@ -127,7 +127,7 @@ async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'u
     } catch (error) {
       if (!(error instanceof CallFailed)) throw error
       if (!isUncertain(error)) return isRefusal(error) ? 'refused' : 'unreached'
-      tellFailed(vehicle, error.status)
+      logFailed(vehicle, error.status)
       const { id, answered } = await lookUp(vehicle)
       if (id) return id
       if (attempt === tries) return answered && isRefusal(error) ? 'refused' : 'unreached'

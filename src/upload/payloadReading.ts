@@ -11,7 +11,7 @@ import {
 
 const file = 'backgroundupload'
 
-const tell = (location: string, description: string, details: string) => void logInfo({ file, location, description, details })
+const log = (location: string, description: string, details: string) => void logInfo({ file, location, description, details })
 
 /** Also stands for several. */
 const otherReason = 14
@@ -55,7 +55,7 @@ async function ReadWorkItemsFromQueue(jobQueueId: number, isComplete: boolean): 
     const removalReason = await GetRemovalReasonDescription_ForReasonId(item.tyreremovalreason)
     workItems.push(read(workItemFields, { ...item, removalReason, allComments: await commentsOf(item, isComplete) }))
   }
-  tell('ReadWorkItemsFromQueue', 'Successfully read work item details from queue - reading photos details...',
+  log('ReadWorkItemsFromQueue', 'Successfully read work item details from queue - reading photos details...',
     `Job Queue Id: ${jobQueueId}  WorkItem Count:${workItems.length}`)
   return workItems
 }
@@ -67,7 +67,7 @@ async function ReadPhotosFromQueue(jobQueueId: number): Promise<PhotoPushRecord[
   const photos = await all(
     database.selectFrom('queue_photos').selectAll().where('jobqueueid', '=', jobQueueId).where(photo => photo.not(isSent)).orderBy('id'),
     failure('ReadPhotosFromQueue', 'Failed to read photos from upload', 203, file))
-  tell('ReadPhotosFromQueue', 'Successfully read photos from upload queue', `Job Queue Id: ${jobQueueId}`)
+  log('ReadPhotosFromQueue', 'Successfully read photos from upload queue', `Job Queue Id: ${jobQueueId}`)
   return photos.map(photo => read(photoFields, photo))
 }
 
@@ -77,6 +77,6 @@ export async function ReadJobDetailsFromQueue(jobQueueId: number, isComplete: bo
     failure('ReadJobDetailsFromQueue', 'Failed to read job details from upload queue', 201, file))
   if (!row) return null
   const job = read(jobFields, row)
-  tell('ReadJobDetailsFromQueue', 'Successfully read job details from queue - reading work item details...', `Job Id: ${job.id}`)
+  log('ReadJobDetailsFromQueue', 'Successfully read job details from queue - reading work item details...', `Job Id: ${job.id}`)
   return { job, workItems: await ReadWorkItemsFromQueue(jobQueueId, isComplete), photos: await ReadPhotosFromQueue(jobQueueId) }
 }

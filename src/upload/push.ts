@@ -25,7 +25,7 @@ import { FixZeroVehicleId } from './zeroVehicle'
 
 const file = 'backgroundupload'
 
-const tell = (location: 'UploadQueuedJob' | 'PushJob', description: string, details?: string) =>
+const log = (location: 'UploadQueuedJob' | 'PushJob', description: string, details?: string) =>
   void logInfo({ file, location, description, details })
 
 /** The item and its snapshot go, with what else follows from the answer. */
@@ -39,12 +39,12 @@ const settled = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promis
 function closedOnServer(item: QueuedItem, status: number): Outcome {
   const jobId = item.jobid!
   const told = `Job ID: ${jobId}`
-  tell('UploadQueuedJob', `Korvel Job Status = ${status}. Removing UploadQueue Item`, told)
+  log('UploadQueuedJob', `Korvel Job Status = ${status}. Removing UploadQueue Item`, told)
   if (status === JobStatus.Cancelled) {
-    tell('UploadQueuedJob', `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`, told)
+    log('UploadQueuedJob', `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`, told)
     return settled(item, tx => DeleteJob_ForJobId(jobId, tx))
   }
-  tell('UploadQueuedJob', `Job ${jobId} complete in Korvel. Setting completed status on tablet`, told)
+  log('UploadQueuedJob', `Job ${jobId} complete in Korvel. Setting completed status on tablet`, told)
   return settled(item, async tx => {
     await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
@@ -78,19 +78,19 @@ interface Push extends QueuedJobDetails {
 
 function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: unknown): Outcome {
   const jobId = item.jobid!
-  tell('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
+  log('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
   return settled(item, async tx => {
     await UpdateLocalJobDetails_PostSend(jobId, isComplete ? JobStatus.Sent : JobStatus.Paused, job.lastModifiedDate, tx)
     await UpdatePhotoSyncedStatus_ForLIstOfIds(photos.map(({ tabletPhotoId }) => tabletPhotoId!), item.itemid!, tx)
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
     await dropEarlierCopies(item, tx)
-    whenCommitted(() => tell('PushJob', 'Job post processing complete'))
+    whenCommitted(() => log('PushJob', 'Job post processing complete'))
   })
 }
 
 function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
   const jobId = item.jobid!
-  tell('PushJob', `Job ${jobId} has already been completed - removing from queue`)
+  log('PushJob', `Job ${jobId} has already been completed - removing from queue`)
   return settled(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastModifiedDate, tx))
 }
 
@@ -136,7 +136,7 @@ async function PushJob(push: Push): Promise<Outcome> {
   const { item: { jobid }, isComplete } = push
   const { parts, logged } = formOf(push)
   for (let attempt = 0; ; attempt++) {
-    tell('PushJob', `Pushing job ${jobid} to Korvel (${isComplete ? 'Complete' : 'Pause'})`, `Form Data Payload = ${logged}`)
+    log('PushJob', `Pushing job ${jobid} to Korvel (${isComplete ? 'Complete' : 'Pause'})`, `Form Data Payload = ${logged}`)
     try {
       return PostPushJobProcessing(push, await CompleteOrPauseJob(parts))
     } catch (error) {
@@ -156,14 +156,14 @@ const closed: readonly number[] = [JobStatus.Completed, JobStatus.Sent, JobStatu
 export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Promise<Outcome> {
   const { itemid, jobid } = item
   const jobId = jobid!
-  tell('UploadQueuedJob', `Beginning upload of job queue item ${itemid} - reading job details from queue`)
+  log('UploadQueuedJob', `Beginning upload of job queue item ${itemid} - reading job details from queue`)
   const known = await inPassing(LoadJobDetails(jobId))
   if (known && closed.includes(known.jobStatusId)) return closedOnServer(item, known.jobStatusId)
   if (known) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, known)
 
   const details = await ReadJobDetailsFromQueue(itemid!, isComplete)
   if (!details) {
-    tell('UploadQueuedJob', 'No data to read from job queue, removing main upload queue item')
+    log('UploadQueuedJob', 'No data to read from job queue, removing main upload queue item')
     return remove()
   }
   const { hasVehicleChanged, vehicleId } = details.job
@@ -174,7 +174,7 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
     if (isServerId(vehicleId) && known?.vehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
     await settleVehicleChange(jobId, vehicleId!)
   }
-  tell('UploadQueuedJob', `Successfully read details for job ${jobId} from queue`)
+  log('UploadQueuedJob', `Successfully read details for job ${jobId} from queue`)
   if (isComplete) await inPassing(FixZeroVehicleId(jobId, details.workItems))
   return PushJob({ ...details, item, isComplete })
 }

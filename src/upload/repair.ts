@@ -5,7 +5,7 @@ import { all, one } from '@/database/query'
 import { inPassing } from '@/server/failures'
 import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
 
-const tell = (location: string, description: string, details?: unknown) =>
+const log = (location: string, description: string, details?: unknown) =>
   void logInfo({ file: 'datacommon', location, description, details })
 
 const unread = (statusId: number): Failure =>
@@ -36,7 +36,7 @@ async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
       if (!(await isMissing(jobId, tx))) return
       const left = await GetQueueJobByJobId(jobId, tx)
       if (left) {
-        tell('ProcessMissingUploadQueueJobs', 'queue_job record found. Uploadqueue item missing')
+        log('ProcessMissingUploadQueueJobs', 'queue_job record found. Uploadqueue item missing')
         await DeleteJobDetailsFromUploadQueue(left.id!, jobId, tx)
       }
       await AddJobToUploadQueue(jobId, true, tx)
@@ -49,6 +49,6 @@ export async function MissingUploadQueueJobHandler(jobIds: readonly string[]) {
   const missing: string[] = []
   for (const jobId of jobIds) if (await isMissing(jobId, database)) missing.push(jobId)
   if (!missing.length) return
-  tell('MissingUploadQueueJobHandler', `Upload queue record missing for ${missing.length} job(s)`, missing.map(id => ({ id })))
+  log('MissingUploadQueueJobHandler', `Upload queue record missing for ${missing.length} job(s)`, missing.map(id => ({ id })))
   await ProcessMissingUploadQueueJobs(missing)
 }

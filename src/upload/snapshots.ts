@@ -7,7 +7,7 @@ import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snap
 
 const file = 'backgroundupload'
 
-const tell = (location: string, description: string) =>
+const log = (location: string, description: string) =>
   void logInfo({ file, location, description })
 
 const CreateWorkItemsSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
@@ -40,11 +40,11 @@ async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries
  * brings that into line with the server's.
  */
 export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on: Queries = database) {
-  tell('AddJobToUploadQueue', `Adding job ${jobId} to upload queue (${isComplete ? 'Complete' : 'Pause'})`)
-  tell('AddJobToUploadQueue', 'Creating Job Snapshot For Upload in queue_jobs')
+  log('AddJobToUploadQueue', `Adding job ${jobId} to upload queue (${isComplete ? 'Complete' : 'Pause'})`)
+  log('AddJobToUploadQueue', 'Creating Job Snapshot For Upload in queue_jobs')
   await transaction(async tx => {
     const itemId = await CreateJobSnapshot(jobId, isComplete, tx)
-    tell('AddJobToUploadQueue', 'Adding Job Upload to uploadqueue')
+    log('AddJobToUploadQueue', 'Adding Job Upload to uploadqueue')
     await AddQueueItem({ type: isComplete ? 'complete' : 'pause', jobId, itemId }, tx)
   }, on)
 }
@@ -57,7 +57,7 @@ const parts = [
 
 /** Deletes the whole snapshot, or nothing of it. Its queue item is the caller's. */
 export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId: string, on: Queries = database) {
-  tell('DeleteJobDetailsFromUploadQueue', `Deleting job details from queue_jobs for job ID ${jobId}`)
+  log('DeleteJobDetailsFromUploadQueue', `Deleting job details from queue_jobs for job ID ${jobId}`)
   await transaction(async tx => {
     for (const [table, key, location, description] of parts) {
       await run(raw(sql`delete from ${sql.table(table)} where ${sql.ref(key)} = ${jobQueueId}`, tx),

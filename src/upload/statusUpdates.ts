@@ -35,7 +35,7 @@ export const AddQueuedStatusUpdate = (
 
 type Location = 'UploadStatusUpdate' | 'ProcessFitterStatusUpdate' | 'DropEarlierStatusUpdates'
 
-const tell = (location: Location, description: string, details?: string) => void logInfo({ file, location, description, details })
+const log = (location: Location, description: string, details?: string) => void logInfo({ file, location, description, details })
 
 const readStatusUpdate = (id: number | null) =>
   oneDecoded(database.selectFrom('queue_statusupdates').selectAll().where('id', '=', id),
@@ -49,7 +49,7 @@ export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcom
   const location = 'UploadStatusUpdate'
   const update = await readStatusUpdate(itemid)
   if (!update) {
-    tell(location, 'No data in status update queue, removing main upload queue item')
+    log(location, 'No data in status update queue, removing main upload queue item')
     return remove()
   }
   const { jobid, statusid, comments, depotid, eta, createddate, rejectionid, transactionCount, appVersion } = update
@@ -57,7 +57,7 @@ export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcom
     jobId: jobid, statusId: statusid!, comments, depotId: depotid, eta, createdDate: createddate, rejectionTypeId: rejectionid,
     transactionCount: transactionCount as number | null, appVersion,
   })
-  tell(location, `Deleting status (${statusid}) for job ${jobid}`)
+  log(location, `Deleting status (${statusid}) for job ${jobid}`)
   return taken(async tx => {
     if (statusid === JobStatus.Started) await UpdateJobStartedDate_ForJobId(jobid!, createddate!, tx)
     await DeleteQueuedStatusUpdate(itemid, tx)
@@ -73,24 +73,24 @@ export async function ProcessFitterStatusUpdate({ itemid }: QueuedItem): Promise
   const location = 'ProcessFitterStatusUpdate'
   const report = await readFitterStatus(itemid)
   if (!report) {
-    tell(location, 'No data in fitter status update queue, removing main upload queue item')
+    log(location, 'No data in fitter status update queue, removing main upload queue item')
     return remove()
   }
-  tell(location, `Uploading status (${report.statusId}) for job ${report.jobId}`)
+  log(location, `Uploading status (${report.statusId}) for job ${report.jobId}`)
   await PushStatusUpdate(report as StatusUpdateRecord)
   return taken()
 }
 
-const tellForbidden = (location: Location, jobId: string | null, statusId: unknown) =>
-  tell(location, `Not authorised to make status update to job ${jobId} - remove from upload queue...`, `Status: ${String(statusId)}`)
+const logForbidden = (location: Location, jobId: string | null, statusId: unknown) =>
+  log(location, `Not authorised to make status update to job ${jobId} - remove from upload queue...`, `Status: ${String(statusId)}`)
 
 export async function refuseStatusUpdate({ itemid, jobid }: QueuedItem, status: number): Promise<Outcome> {
-  if (status === 403) tellForbidden('UploadStatusUpdate', jobid, (await readStatusUpdate(itemid))?.statusid)
+  if (status === 403) logForbidden('UploadStatusUpdate', jobid, (await readStatusUpdate(itemid))?.statusid)
   return remove(tx => DeleteQueuedStatusUpdate(itemid, tx))
 }
 
 export async function refuseFitterStatusUpdate({ itemid, jobid }: QueuedItem, status: number): Promise<Outcome> {
-  if (status === 403) tellForbidden('ProcessFitterStatusUpdate', jobid, (await readFitterStatus(itemid))?.statusId)
+  if (status === 403) logForbidden('ProcessFitterStatusUpdate', jobid, (await readFitterStatus(itemid))?.statusId)
   return remove()
 }
 
@@ -101,6 +101,6 @@ export async function DropEarlierStatusUpdates({ id, jobid }: QueuedItem, tx: Qu
     .where('id', '<', id).returning(['type', 'itemid']), failure(location, `Failed to remove earlier statuses of job ${jobid}`, 204, file))
   for (const { type, itemid } of dropped) {
     if (type === 'status') await DeleteQueuedStatusUpdate(itemid, tx)
-    whenCommitted(() => tell(location, `Job ${jobid} has gone on: an earlier status is not sent any more`, `${type} ${itemid}`))
+    whenCommitted(() => log(location, `Job ${jobid} has gone on: an earlier status is not sent any more`, `${type} ${itemid}`))
   }
 }

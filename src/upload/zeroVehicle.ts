@@ -13,9 +13,9 @@ import type { WorkItemPushRecord } from './payload'
 
 const file = 'backgroundupload'
 
-const tell = (location: string, description: string, details = '') => void logInfo({ file, location, description, details })
+const log = (location: string, description: string, details = '') => void logInfo({ file, location, description, details })
 /** What was done is only told once it holds. */
-const tellDone = (...entry: Parameters<typeof tell>) => whenCommitted(() => tell(...entry))
+const logWhenCommitted = (...entry: Parameters<typeof log>) => whenCommitted(() => log(...entry))
 
 const failed = (location: string, description: string) => failure(location, description, 204, file)
 const unqueued = (description: string) => failed('DeleteZeroVehicleFromQueue', description)
@@ -57,21 +57,21 @@ async function DeleteZeroVehicleAxles(tx: Queries) {
   await run(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', '0'),
     unqueued('Failed to delete queue_axleconfigs records for vehicle id of 0'))
   const items = tx.deleteFrom('uploadqueue').where('vehicleid', '=', '0').where('type', '=', 'axleconfig')
-  tellDone('DeleteZeroVehicleAxles', 'Deleting queued axle config for vehicle with ID of 0', items.compile().sql)
+  logWhenCommitted('DeleteZeroVehicleAxles', 'Deleting queued axle config for vehicle with ID of 0', items.compile().sql)
   await run(items, unqueued('Failed to delete uploadqueue records for vehicle id of 0 and type of axleconfig'))
 }
 
 async function FixQueue(jobId: string, vehicle: KorvelVehicleRecord, tx: Queries) {
-  tellDone('FixQueue', 'Attempting to Fix Queue',
+  logWhenCommitted('FixQueue', 'Attempting to Fix Queue',
     'Will attempt to delete references to 0 vehicle id in pending_newvehicles, queue_axleconfigs, and queue_axles')
   await DeleteZeroVehicleFromPendingVehicles(vehicle, tx)
-  tellDone('FixQueue', 'Attempting to delete axles from queue')
+  logWhenCommitted('FixQueue', 'Attempting to delete axles from queue')
   await DeleteZeroVehicleAxles(tx)
-  tellDone('FixQueue', 'Attempting to Fix job within uploadqueue',
+  logWhenCommitted('FixQueue', 'Attempting to Fix job within uploadqueue',
     'Deleted references to vehicle id 0 in queue_axleconfigs and relevant queue_axles records')
   await run(tx.updateTable('queue_jobs').set({ vehicleid: String(vehicle.vehicleId) }).where('jobid', '=', jobId),
     failed('FixQueuedJob', `Failed to update vehicle id in queue_jobs for job ${jobId}`))
-  tellDone('FixQueue', 'Queue Fix Attempted', `Time stamp = ${localDateTimeText()}|   Queue Fix completed`)
+  logWhenCommitted('FixQueue', 'Queue Fix Attempted', `Time stamp = ${localDateTimeText()}|   Queue Fix completed`)
 }
 
 const withoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, JobType.FleetAudit]
@@ -81,10 +81,10 @@ export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkIt
   const location = 'FixZeroVehicleId'
   const job = await GetTabletJobById(jobId)
   if (!job || withoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return
-  tell(location, '0 Vehicle ID detected', 'Attempting to fix')
+  log(location, '0 Vehicle ID detected', 'Attempting to fix')
   const vrm = job.vehiclevrm ?? ''
   const answer = await inPassing(FixVehicleOnKorvel(jobId, vrm, job.fleetid, workItems.map(({ WheelPosition }) => WheelPosition).join(',')))
-  tell(location, 'Korvel Vehicle Check complete', `Korvel Returned: ${JSON.stringify(answer ?? false)} for parameters: Job ID = ${jobId}` +
+  log(location, 'Korvel Vehicle Check complete', `Korvel Returned: ${JSON.stringify(answer ?? false)} for parameters: Job ID = ${jobId}` +
     ` Job VRM = ${vrm} Fleet Id = ${job.fleetid} Workitems = ${JSON.stringify(workItems)}`)
   if (!isServerId(answer?.vehicleId)) {
     void CreateLogEntry({
@@ -96,11 +96,11 @@ export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkIt
   const vehicle = answer!
   await transaction(async tx => {
     await InsertFixedVehicle(vehicle, tx)
-    tellDone(location, 'Vehicle Record Fixed on Tablet')
+    logWhenCommitted(location, 'Vehicle Record Fixed on Tablet')
     await changeJob(jobId, { vehicleid: String(vehicle.vehicleId) },
       failed('UpdateJobVehicleId', `Failed to update vehicle id 0 to vehicle id ${vehicle.vehicleId} for job ${jobId}`), tx)
-    tellDone(location, 'Job Record Fixed on Tablet')
+    logWhenCommitted(location, 'Job Record Fixed on Tablet')
     await FixQueue(jobId, vehicle, tx)
-    tellDone(location, 'Queued items for references to vehicle id of 0 fixed for this job')
+    logWhenCommitted(location, 'Queued items for references to vehicle id of 0 fixed for this job')
   })
 }

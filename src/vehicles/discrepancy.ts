@@ -9,7 +9,7 @@ import type { ServerJobRecord } from '@/server/jobs'
 import { CheckIfVehicleExists_ByRegOrFleetNumber, GetKorvelVehicleDetailsById } from '@/server/vehicles'
 import { GetVehicleDetailsById } from './cache'
 import { UpdateQueue_JobsTable } from './jobVehicle'
-import { reconcile, tell, UpdateJobVehicleIdAndVrm, type Check, type Outcome } from './reconciliation'
+import { reconcile, log, UpdateJobVehicleIdAndVrm, type Check, type Outcome } from './reconciliation'
 
 const complete = 'Discrepancy Check Complete.'
 const checkAt = (location: string): Check => ({ location, end: `${complete} ` })
@@ -22,10 +22,10 @@ export const mismatchOf = (vrm: string | null) => `Vehicle Discrepancy found for
 async function runCheck(check: Check, work: () => Promise<Outcome | null>, agreed = complete) {
   try {
     const outcome = await work()
-    if (!outcome?.isTold) tell(check, outcome?.differed === false ? agreed : complete)
+    if (!outcome?.isTold) log(check, outcome?.differed === false ? agreed : complete)
   } catch (error) {
     if (error instanceof SignedOut) throw error
-    if (error instanceof CallFailed) return tell(check, complete)
+    if (error instanceof CallFailed) return log(check, complete)
     const { message, stack } = error as Error
     reported(error, {
       location: check.location, description: 'Error occured while attempting to check for vehicle discrepancy.', code: 0,

@@ -10,7 +10,7 @@ import {
 } from '@/server/vehicles'
 import { GetVehicleDetailsById } from './cache'
 import { hasNoVehicle, isServerThere, mismatchOf } from './discrepancy'
-import { reconcile, tell } from './reconciliation'
+import { reconcile, log } from './reconciliation'
 import { GetVehicleByRegOrFleetCode_Exact } from './search'
 
 // The same comparison for other occasions. No screen has them yet.
@@ -33,7 +33,7 @@ export async function VehicleDiscrepancyCheck_FitterInitiated_WithoutJobId(
       ({ vehicle: await GetVehicleDetailsById(vehicleId ?? '', tx), difference: mismatchOf(vrm) })))
     : null
   const id = outcome?.vehicleId ?? vehicleId
-  if (!outcome?.isTold) tell(check, end, `Vehicle ID: ${id}`)
+  if (!outcome?.isTold) log(check, end, `Vehicle ID: ${id}`)
   return id
 }
 
@@ -46,7 +46,7 @@ export async function VehicleDiscrepancyCheck_FitterInitiated_WithJobId(jobId: s
     const { vehiclevrm: vrm, fleetid: fleetId, vehicleid: vehicleId, jobtypeid: jobTypeId } = job
     return VehicleDiscrepancyCheck_FitterInitiated_WithoutJobId({ vrm, fleetId, vehicleId, jobTypeId }, end)
   }
-  tell({ location: 'VehicleDiscrepancyCheck_FitterInitiated', end }, end, `Vehicle ID: ${vehicle.vehicleId}`)
+  log({ location: 'VehicleDiscrepancyCheck_FitterInitiated', end }, end, `Vehicle ID: ${vehicle.vehicleId}`)
   return vehicle.vehicleId
 }
 

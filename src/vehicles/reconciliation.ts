@@ -79,7 +79,7 @@ export interface Check {
   end: string
 }
 
-export const tell = ({ location }: Check, description: string, details = '') =>
+export const log = ({ location }: Check, description: string, details = '') =>
   void logInfo({ file: 'datacommon', location, description, details })
 
 const timed = (details: string) => `Time Stamp: ${localDateTimeText()}| ${details}`
@@ -97,17 +97,17 @@ const deleteUnlessNeeded = (vehicleId: string): Promise<boolean> =>
 
 /** Another row for the vehicle takes what the server has under its id, or goes. Gives whether that was the last entry. */
 async function settleDuplicate(check: Check, id: string, record: KorvelVehicleRecord): Promise<boolean> {
-  tell(check, `Vehicle ID ${id} has the same VRM and FleetId as the updated record (Vehicle ID ${record.vehicleId})`,
+  log(check, `Vehicle ID ${id} has the same VRM and FleetId as the updated record (Vehicle ID ${record.vehicleId})`,
     timed(`Updated Vehicle Details = ${JSON.stringify(record)}`))
   const latest = await GetKorvelVehicleDetailsById(id)
   if (isKnown(latest)) {
     await transaction(tx => UpdateVehicleById(latest, tx))
-    tell(check, `${check.end}Vehicle ID ${id} has been updated to have the latest Korvel data.`,
+    log(check, `${check.end}Vehicle ID ${id} has been updated to have the latest Korvel data.`,
       timed(`New vehicle data = ${JSON.stringify(latest)}`))
     return true
   }
   const what = (await deleteUnlessNeeded(id)) ? `Deleting vehicle record ${id} from tablet...` : 'A job that is still to be sent keeps it.'
-  tell(check, 'Failed to find duplicate ID in Korvel', timed(`Vehicle ID ${id} could not be found on Korvel. ${what}`))
+  log(check, 'Failed to find duplicate ID in Korvel', timed(`Vehicle ID ${id} could not be found on Korvel. ${what}`))
   return false
 }
 
@@ -141,11 +141,11 @@ export async function reconcile(check: Check, lookup: Promise<Answer>, read: (tx
     const { vehicle, difference, follow } = held
     if (!CompareDbVehicleToKorvelVehicle(vehicle, record)) return false
     const text = JSON.stringify(record)
-    tell(check, difference, timed('Vehicle mismatch detected between tablet and Korvel. '
+    log(check, difference, timed('Vehicle mismatch detected between tablet and Korvel. '
       + `Korvel Vehicle Details = ${text}| Tablet Vehicle Details = ${JSON.stringify(vehicle)}`))
     await UpdateVehicleById(record, tx)
     await follow?.(record)
-    whenCommitted(() => tell(check, `Updated vehicle ID ${vehicleId}`, timed(`Vehicle ID ${vehicle.id} has been replaced with ${text}`)))
+    whenCommitted(() => log(check, `Updated vehicle ID ${vehicleId}`, timed(`Vehicle ID ${vehicle.id} has been replaced with ${text}`)))
     return true
   })
   if (differed === null) return null
