@@ -44,6 +44,13 @@ test('held items go once the server releases them', async () => {
   expect(await run()).toBe(true)
 })
 
+test('hours without a connection leave one entry in the log', async () => {
+  await queueStatus()
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })
+  for (let count = 0; count < 5; count++) await run()
+  expect(await rows('select location from log')).toEqual([['CheckConnectionToServer']])
+})
+
 test('a fault of a run is in the log, and ends it', async () => {
   await queueStatus()
   const after = vi.fn(async () => { throw new TypeError('Oh') })
