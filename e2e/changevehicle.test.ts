@@ -73,4 +73,14 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
   await press(page, 'button_cancel_vehiclechange')
   await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
   expect(await job()).toEqual([{ vehiclevrm: 'F-7', originalVehicleVrm: registration, hasVehicleChanged: 'true' }])
+
+  // Nor does a new vehicle keep anybody.
+  await openChange(page)
+  await press(page, 'btn_new_search_vehicle')
+  await press(page, 'button_actions_addvehicle')
+  await page.fill('#input_newvehicle_fleetnumber', 'f-8')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('#label_fleetnumber_new')
+  await press(page, 'button_cancel_vehiclechange')
+  await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
 })

@@ -22,14 +22,18 @@ const file = 'backgroundupload'
 
 const failed = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, file)
 
-/** The vehicle waits to be made on the server. Gives its temporary id, which an earlier vehicle can have had. */
-export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = database) =>
+/**
+ * The vehicle waits to be made on the server, which is asked first whether it has one that was attempted. Gives its temporary id, which an
+ * earlier vehicle can have had.
+ */
+export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle & { attempted?: boolean }, on: Queries = database) =>
   transaction(async tx => {
     const waiting = await all(tx.selectFrom('pending_newvehicles').select('id'), failed('Failed to get next available temporary vehicle Id', 203))
     const id = `T${Math.max(0, ...waiting.map(({ id }) => Number(id!.slice(1)))) + 1}`
     await run(tx.insertInto('pending_newvehicles').values({
       id, vrm: wordsOr(vehicle.vrm, null), make: wordsOr(vehicle.make, null), fleetid: vehicle.fleetId,
       fleetnumber: wordsOr(vehicle.fleetNumber, null), istrailer: flagOf(vehicle.isTrailer), holdinqueue: 'false',
+      attempted: flagOf(vehicle.attempted),
     }), failed('Failed to add new vehicle to upload queue', 201))
     forgetId(id)
     return id
@@ -132,6 +136,19 @@ async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'u
       if (id) return id
       if (attempt === tries) return answered && isRefusal(error) ? 'refused' : 'unreached'
     }
+  }
+}
+
+/** While the fitter waits: one attempt. Null where nobody knows whether it is made; a refusal rejects. */
+export async function makeVehicleAtOnce(vehicle: NewVehicle): Promise<number | null> {
+  // The answer to an earlier attempt can have been lost.
+  const known = await lookUp(vehicle)
+  if (known.id || !known.answered) return known.id
+  try {
+    return (await SendNewVehicleDetails(vehicle)) || null
+  } catch (error) {
+    if (!(error instanceof CallFailed) || (isRefusal(error) && !isUncertain(error))) throw error
+    return null
   }
 }
 

@@ -4,6 +4,7 @@ import { rows } from '~test/database'
 import { session } from '@/device/stores'
 import { ScreenLeft } from '@/components/actions'
 import { LoadJobDetails } from '@/server/jobs'
+import { UploadPendingNewVehicles } from '@/upload/newVehicles'
 import { duringUpload } from '@/upload/run'
 import { chosenVehicle, currentVehicle, setChosenVehicle, setCurrentVehicle } from '@/vehicles/current'
 import { vehicleOf } from '@/vehicles/record'
@@ -118,7 +119,7 @@ test.each([
 
 let shown: ShownVehicle | null
 const show = (vehicle: ShownVehicle | null) => void (shown = vehicle)
-const entering = { fleetId: 100, fleetName: 'Corley', show, refuse: () => screen.alert(texts.warning_notcreated) }
+const entering = { fleetId: 100, fleetName: 'Corley', show, refuse: () => screen.alert(texts.warning_notcreated), isLeft: () => left }
 const entry = { vrm: `O'N 9`, fleetNumber: '', make: ' Strand', isTrailer: true }
 const made = () => rows(`select v.id, v.vrm, v.make, v.istrailer, companyid, p.vrm as waiting from cache_vehicledata v left join pending_newvehicles p on p.id = v.id
   where v.vrm = 'O%27N 9' or v.vrm = 'F-7'`)
@@ -146,6 +147,29 @@ test.each(['the server refuses it', 'pending_newvehicles', 'cache_vehicledata'])
   await chooseEntered(entered, entering)
   expect([shown, chosenVehicle(), told]).toEqual([null, null, [texts.warning_notcreated]])
   expect([await made(), await rows('select id from pending_newvehicles')]).toEqual([[], []])
+})
+
+test('a new vehicle is made once, though the answer was lost', async () => {
+  await rows(`delete from cache_vehicledata where id = 'T1'`)
+  const known = { path: '/TabletAPI/GetVehicle_ForVrmAndFleetNumber', body: { vehicleId: 10_900 } }
+  const calls = async () => (await asked()).filter(({ path }) => path === create).length
+  await control('answers', { path: create, status: 0 })
+  await chooseEntered({ entry, known: null }, entering)
+  await control('answers', known)
+  await UploadPendingNewVehicles(async () => true)
+  expect([await calls(), told, await made()]).toEqual([1, [], [['10900', 'O%27N 9', ' Strand', 'true', 3, null]]])
+
+  // The page can have ended before it was written.
+  await rows(`delete from cache_vehicledata where id = '10900'`)
+  await chooseEntered({ entry, known: null }, entering)
+  expect([await calls(), shown?.vehicleId]).toEqual([0, '10900'])
+})
+
+test('who leaves while a new vehicle is made has chosen none, and finds it later', async () => {
+  await control('answers', heartbeat)
+  left = true
+  await expect(chooseEntered({ entry, known: null }, entering)).rejects.toThrow(ScreenLeft)
+  expect([chosenVehicle(), (await made())[0]![0]]).toEqual([null, 'T1'])
 })
 
 test('the later choice holds: a found vehicle, then one that was entered and is known', async () => {

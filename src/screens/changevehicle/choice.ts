@@ -1,11 +1,11 @@
 import { localDateTimeText } from '@/device/clock'
 import { session } from '@/device/stores'
-import { isOver } from '@/components/actions'
+import { isOver, ScreenLeft } from '@/components/actions'
 import { transaction } from '@/database/connection'
 import { reported } from '@/database/log'
 import { CheckConnectionToServer } from '@/server/connection'
-import { SendNewVehicleDetails, type NewVehicle } from '@/server/newVehicles'
-import { AddNewVehicleToUploadQueue } from '@/upload/newVehicles'
+import type { NewVehicle } from '@/server/newVehicles'
+import { AddNewVehicleToUploadQueue, makeVehicleAtOnce } from '@/upload/newVehicles'
 import type { VehicleAxle } from '@/vehicles/axleConfig'
 import { AddNewVehicleToDatabase, GetVehicleDetailsById } from '@/vehicles/cache'
 import type { FoundVehicle } from '@/vehicles/contracts'
@@ -47,10 +47,10 @@ export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname
 /** The server makes the vehicle at once where it answers; else it waits for the next upload. */
 export async function NewVehicleCreation(vehicle: NewVehicle): Promise<string> {
   const companyId = session.get('usercompanyid')
-  const { quality } = await CheckConnectionToServer()
-  const made = quality === 'ok' && (await SendNewVehicleDetails(vehicle))
+  const attempted = (await CheckConnectionToServer()).quality === 'ok'
+  const made = attempted && (await makeVehicleAtOnce(vehicle))
   return transaction(async tx => {
-    const vehicleId = made ? String(made) : await AddNewVehicleToUploadQueue(vehicle, tx)
+    const vehicleId = made ? String(made) : await AddNewVehicleToUploadQueue({ ...vehicle, attempted }, tx)
     await AddNewVehicleToDatabase({ ...vehicle, vehicleId, companyId }, tx)
     return vehicleId
   })
@@ -68,10 +68,11 @@ interface Entering {
   show: Show
   /** Tells the fitter that there is no new vehicle. */
   refuse: () => Promise<void>
+  isLeft: () => boolean
 }
 
-/** A known vehicle is only named; it is read when the change is accepted. */
-export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetName, show, refuse }: Entering) {
+/** A known vehicle is only named; it is read when the change is accepted. Whoever leaves meanwhile finds the new one in the search. */
+export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetName, show, refuse, isLeft }: Entering) {
   const { vrm, fleetNumber } = entry
   setChosenVehicle(null)
   const named = { vehicleId: known, vrm, fleetNumber, fleetName, isNew: !known }
@@ -90,6 +91,7 @@ export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetN
     })
     return refuse()
   }
+  if (isLeft()) throw new ScreenLeft()
   show({ ...named, vehicleId })
   await GetVehicleDataForSelected(vehicleId)
 }
