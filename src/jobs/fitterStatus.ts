@@ -7,14 +7,15 @@ import { AddQueueItem } from '@/upload/queue'
 
 /**
  * Stores what the fitter reports of an accepted job, with the queue item that tells the server. The time is the fitter's
- * own; without a time or a comment the text is "null".
+ * own; without a time or a comment the text is "null". A job that the device does not hold yet takes the site condition from here.
  */
 export const CacheNewStatusUpdate = (
-  jobId: string, statusId: number, eta: string, comments: string, reasonId: number | null, on: Queries = database,
+  jobId: string, statusId: number, eta: string, comments: string, reasonId: number | null, siteCondition: string | null = null, on: Queries = database,
 ) =>
   transaction(async tx => {
     const row = tx.insertInto('cache_statusupdates').values({
       jobId, statusId, eta, comments: encodeText(comments), createdDate: new Date().toISOString(), reasonId, statusSent: 'false',
+      sitecondition: siteCondition && encodeText(siteCondition),
     }).returning('id')
     const stored = await one(row, {
       location: 'CacheNewStatusUpdate',

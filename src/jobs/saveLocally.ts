@@ -153,7 +153,10 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
   transaction(async tx => {
     const location = 'SaveJobDetailsLocally'
     if (await CheckIfJobExists(String(job.jobId), tx)) return false
-    await run(tx.insertInto('jobs').values(built(() => jobRow(job), location)),
+    // The fitter can have reported it while the job could not be fetched.
+    const sitecondition = tx.selectFrom('cache_statusupdates').select('sitecondition').where('jobId', '=', String(job.jobId))
+      .where('sitecondition', 'is not', null).orderBy('id', 'desc').limit(1)
+    await run(tx.insertInto('jobs').values({ ...built(() => jobRow(job), location), sitecondition }),
       failure(location, `Failed to save job details for job ${job.jobId}`, 201))
     await SaveWorkItemDetailsLocally(job.workItemList ?? [], job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
     return true

@@ -40,7 +40,7 @@ export const cacheTables = {
   }),
   cache_statusupdates: numbered({
     id: number, jobId: text, statusId: number, comments: text, depotId: any, eta: text, createdDate: text,
-    reasonId: number, statusSent: flag,
+    reasonId: number, statusSent: flag, sitecondition: text,
   }),
   cache_vehiclecheckquestions: numbered({
     id: number, questionText: text, isStart: flag, isEnd: flag, questionType: number, questionOrder: number,

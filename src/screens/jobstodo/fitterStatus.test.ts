@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { storeJob } from '@/jobs/saveLocally'
+import type { ServerJobRecord } from '@/server/jobs'
 import * as status from './fitterStatus'
 
 const jobId = '50001'
@@ -48,15 +50,18 @@ test.each([
 })
 
 test.each([
-  ['', null, 'Dry. Dock 4. Ask %22Lee%22'],
-  ['/KorvelAPI/GetVehicleDetails', 'noVehicle', undefined],
-  ['/TabletAPI/GetJobDetails_ForJobId', null, undefined],
-  ['/KorvelFleetAPI/LoadFleetDetails', null, undefined],
-])('an estimate for a job that is not here is told all the same; %j fails', async (path, told, site) => {
+  ['', null, 1],
+  ['/KorvelAPI/GetVehicleDetails', 'noVehicle', 0],
+  ['/TabletAPI/GetJobDetails_ForJobId', null, 0],
+  ['/KorvelFleetAPI/LoadFleetDetails', null, 0],
+])('an estimate for a job that is not here is told all the same, and the site condition waits for the job; %j fails', async (path, told, held) => {
   if (path) await control('answers', { path, status: 500 })
   expect(await status.SendStatus_EstimatedCompletion(jobId, estimate)).toBe(told)
-  expect((await rows('select sitecondition from jobs'))[0]?.[0]).toBe(site)
+  expect(await rows('select id from jobs')).toHaveLength(held)
   expect(await rows('select type from uploadqueue')).toEqual([['fitterStatus']])
+  expect((await status.readFitterStatus(jobId, {})).estimate).toEqual(estimate)
+  await storeJob({ jobId: Number(jobId), jobTypeId: 1 } as ServerJobRecord)
+  expect(await rows('select sitecondition from jobs')).toEqual([['Dry. Dock 4. Ask %22Lee%22']])
 })
 
 test('an estimate without its site condition is none', async () => {

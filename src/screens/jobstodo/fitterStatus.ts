@@ -4,7 +4,7 @@ import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { downloadFleetAndVehicle, downloadJob, isHindrance } from '@/jobs/download'
 import { CacheNewStatusUpdate } from '@/jobs/fitterStatus'
-import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
+import { CheckIfJobExists } from '@/jobs/lookups'
 import { storeOnlyPhoto } from '@/jobs/photos'
 import { storeJob } from '@/jobs/saveLocally'
 import { UpdateJobSiteCondition } from '@/jobs/updates'
@@ -58,7 +58,7 @@ function siteOf(stored: string | null | undefined) {
 }
 
 const reportsOf = (jobId: string) =>
-  allDecoded(database.selectFrom('cache_statusupdates').select(['statusId', 'eta', 'comments']).where('jobId', '=', jobId).orderBy('id'),
+  allDecoded(database.selectFrom('cache_statusupdates').select(['statusId', 'eta', 'comments', 'sitecondition']).where('jobId', '=', jobId).orderBy('id'),
     failure('LoadFitterStatusModal', `Failed to find status updates for job ${jobId}`, 203, 'jobstodo'))
 
 async function photosOf(jobId: string): Promise<FitterStatus['photos']> {
@@ -77,9 +77,7 @@ export async function readFitterStatus(jobId: string, settings: CompanySettings)
   const known = {
     eta: told(JobStatus.EtaToSite).at(-1)?.eta?.split('.')[0] ?? '',
     arrivalComment: arrival ? (arrival.comments ?? '') : null,
-    estimate: estimate ? {
-      time: estimate.eta ?? '', comments: estimate.comments ?? '', ...siteOf((await GetTabletJobById(jobId))?.sitecondition),
-    } : null,
+    estimate: estimate ? { time: estimate.eta ?? '', comments: estimate.comments ?? '', ...siteOf(estimate.sitecondition) } : null,
     photos: await photosOf(jobId),
   }
   return { ...known, stage: stageOf(known, settings) }
@@ -124,16 +122,17 @@ export function faultOfEstimate({ time, siteCondition }: Estimate): TimeFault | 
 }
 
 /**
- * Stores the estimate with the condition of the site. A job that the device does not hold is fetched for it; where that can't be, the
- * estimate is told alone. Gives whether the job's vehicle is missing.
+ * Stores the estimate with the condition of the site. A job that the device does not hold is fetched for it; where that can't be, it takes
+ * the condition when it comes. Gives whether the job's vehicle is missing.
  */
 export async function SendStatus_EstimatedCompletion(jobId: string, { time, comments, siteCondition, siteComments }: Estimate): Promise<'noVehicle' | null> {
   const job = (await CheckIfJobExists(jobId)) ? null : await downloadJob(jobId)
   const hindrance = job && (isHindrance(job) ? job : await downloadFleetAndVehicle(job))
+  const site = `${siteCondition}. ${siteComments}`
   await transaction(async tx => {
     if (job && !isHindrance(job) && !hindrance) await storeJob(job, tx)
-    await CacheNewStatusUpdate(jobId, JobStatus.EstimatedCompletion, time, comments, null, tx)
-    if (!hindrance) await UpdateJobSiteCondition(jobId, `${siteCondition}. ${siteComments}`, tx)
+    await CacheNewStatusUpdate(jobId, JobStatus.EstimatedCompletion, time, comments, null, site, tx)
+    await UpdateJobSiteCondition(jobId, site, tx)
   })
   return hindrance === 'noVehicle' ? hindrance : null
 }
