@@ -37,4 +37,11 @@ test('a job shows its vehicle with the state of the work at every tyre', async (
   await picture(page, 'jobmain-noaxles')
   await page.click('#button_addschema')
   await page.waitForFunction(() => sessionStorage.getItem('currentPage') === 'schema')
+
+  for (const inspection of ['quickinspect', 'tyrereport'] as const) {
+    await page.evaluate(screen => window.brenlow.openPage(screen), inspection)
+    await page.waitForSelector('#all.shown #label_warning_noaxles')
+    expect(await page.locator('#button_save').isDisabled()).toBe(true)
+    await picture(page, `${inspection}-noaxles`)
+  }
 })

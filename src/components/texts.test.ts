@@ -5,7 +5,7 @@ import { rows } from '~test/database'
 import { UpdateTabletSetting } from '@/database/settings'
 import { axleTexts } from './axleTexts'
 import { commonTexts } from './commonTexts'
-import { regroovedTexts, saveTexts } from './inspectionTexts'
+import { noAxlesTexts, regroovedTexts, saveTexts } from './inspectionTexts'
 import { rejectTexts } from './rejectTexts'
 import { shellTexts } from './shellTexts'
 import { signOffTexts } from './signOffTexts'
@@ -24,7 +24,10 @@ beforeEach(async () => {
 })
 
 const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/**/texts.ts', { eager: true })
-const asked = [shellTexts, commonTexts, axleTexts, vehicleTexts, tableTexts, rejectTexts, signOffTexts, regroovedTexts, saveTexts, ...Object.values(ofScreens).flatMap(file => Object.values(file))]
+const asked = [
+  shellTexts, commonTexts, axleTexts, vehicleTexts, tableTexts, rejectTexts, signOffTexts, noAxlesTexts, regroovedTexts, saveTexts,
+  ...Object.values(ofScreens).flatMap(file => Object.values(file)),
+]
 
 test.each(languages)('%s has every text that a screen asks for', language => {
   const sections = parseLanguageFile(fileOf(language))
