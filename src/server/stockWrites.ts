@@ -30,6 +30,16 @@ export function withTransactionCount<Answer>(send: (count: number) => Promise<An
   return turn
 }
 
+/** Another device of the van can move the count between its read and the write. */
+export async function sendAgainOnConflict<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await send()
+  } catch (error) {
+    if (!(error instanceof WriteFailed) || error.count === null || error.status !== 409) throw error
+    return send()
+  }
+}
+
 interface Write<Answer> extends Pick<Call, 'tokenIn' | 'answer'> {
   /** The name that the log knows it by, where it is not the endpoint's. */
   location?: string

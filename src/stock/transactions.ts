@@ -1,8 +1,9 @@
+import { sql, type NotNull, type SqlBool } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
-import { logInfo, timedStatement } from '@/database/log'
-import { one } from '@/database/query'
+import { logInfo, timedFailure, timedStatement } from '@/database/log'
+import { all, one, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
 
@@ -59,3 +60,38 @@ async function insert(
     details: `Transaction Type: ${type} Before: ${transactionCount} After: ${(transactionCount ?? 0) + 1} | ${JSON.stringify(movement)}`,
   })
 }
+
+const unsent = (on: Queries) =>
+  on.selectFrom('livestock_transactions').selectAll().where('sent', '=', 'false').$narrowType<{ id: NotNull; transactionType: StockTransactionType }>()
+
+/** Null where there is none, or the warehouse has it. */
+export const GetUnsentLiveStockTransaction = (id: number, on: Queries = database) =>
+  one(unsent(on).where('id', '=', id), timedFailure('GetUnsentLiveStockTransaction', `Failed to get transaction by id ${id}`))
+
+/** A movement as it is recorded. */
+export type StockTransaction = NonNullable<Awaited<ReturnType<typeof GetUnsentLiveStockTransaction>>>
+
+export const GetUnsentLiveStockTransactions = (on: Queries = database) =>
+  all(unsent(on), timedFailure('GetUnsentLiveStockTransactions', 'Failed to get transactions'))
+
+/** Whether one that was made before waits still, of the same job or the same item: it must not be overtaken. */
+export async function isBehindAnother({ id, jobId, itemId, transactionType }: StockTransaction, on: Queries = database): Promise<boolean> {
+  // An add-on item that is yet to be made has no number, and that of a casing to make is no item's.
+  const item = transactionType === 'CreateCasing' ? 0 : Number(itemId)
+  const sameItem = sql<SqlBool>`${item} <> 0 and transactionType <> 'CreateCasing' and cast(itemId as integer) = ${item}`
+  const queued = on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'LiveStockTransaction')
+  const earlier = unsent(on).where('id', '<', id).where('id', 'in', queued).where(row => row.or([row('jobId', '=', jobId), sameItem])).limit(1)
+  return (await one(earlier, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions before ${id}`))) !== null
+}
+
+/** The warehouse has it, or will never have it. */
+export const UpdateStockTransactionSentStatus = ({ id, jobId }: Pick<StockTransaction, 'id' | 'jobId'>, on: Queries = database) =>
+  run(on.updateTable('livestock_transactions')
+    .set({ sent: 'true', sentDate: new Date().toISOString(), jobInitiated: jobId === null ? null : 'true' }).where('id', '=', id),
+  timedFailure('UpdateStockTransactionSentStatus', `Failed to update sent status for transaction ${id}`))
+
+/** An add-on item that the warehouse has made: its removal can wait here already. */
+export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStockId: number, on: Queries = database) =>
+  run(on.updateTable('livestock_transactions').set({ itemId }).where('vehicleStockId', '=', vehicleStockId)
+    .where('transactionType', 'in', ['MoveItem_Job_NonStock', 'MoveItem_Job_RemoveNonStock']),
+  timedFailure('UpdateAncillaryItemTransactions_WithItemId', `Failed to get update itemID for stock ID ${vehicleStockId}`))

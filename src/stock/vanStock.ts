@@ -104,13 +104,21 @@ export async function RefreshVehicleContainer(): Promise<boolean> {
   })
 }
 
+const valuesOf = <Name extends TableName>({ columns, row }: List<Name, WarehouseItem>, item: WarehouseItem) => {
+  const values = row(item)
+  return Object.fromEntries(columns.map((column, place) => [column, values[place]]))
+}
+
 /** One that is loaded, or received from another van. For a job it arrives allocated, never fitted. Gives the row's id. */
 export async function InsertVehicleStock(item: WarehouseItem, on: Queries = database): Promise<number> {
-  const row = vanStock.row(item)
-  const values = Object.fromEntries(vanStock.columns.map((column, place) => [column, row[place]]))
-  const insert = on.insertInto('cache_vehiclestock').values({ ...values, wheelPosition: null, jobInitiated: null }).returning('id')
+  const insert = on.insertInto('cache_vehiclestock').values({ ...valuesOf(vanStock, item), wheelPosition: null, jobInitiated: null }).returning('id')
   return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id!
 }
+
+/** One that the warehouse has made of a removed tyre. It is free on the van. */
+export const InsertCasing_FromOstiv = (item: WarehouseItem, on: Queries = database) =>
+  run(on.insertInto('cache_casings').values({ ...valuesOf(casings, item), casingDescription: item.StockLongDescription, jobId: null, wheelPosition: null }),
+    timedFailure('InsertCasing_FromOstiv', 'Failed to insert casing'))
 
 /** Without a job and a position it is free on the van. */
 export const UpdateVehicleStockJobIdAndPosition = (jobId: string | null, id: number, position: string | null, on: Queries = database) =>

@@ -66,11 +66,11 @@ test('axles that the fitter has changed again are not taken back on the device',
 
 test('a refusal holds whatever names the vehicle, and the log knows', async () => {
   await AddAxleConfigChangeToUploadQueue('10001', 0, axles)
-  await AddQueueItem({ type: 'LiveStockTransaction', jobId: '7', vehicleId: '10001', itemId: 1 })
-  await AddQueueItem({ type: 'LiveStockTransaction', jobId: '8', vehicleId: '10002', itemId: 1 })
+  await AddQueueItem({ type: 'fitterStatus', jobId: 'D1_7', vehicleId: '10001', itemId: 1 })
+  await AddQueueItem({ type: 'fitterStatus', jobId: 'D1_8', vehicleId: '10002', itemId: 1 })
   await control('answers', { path: sendAxles, status: 400 })
   await pass()
-  expect(await held()).toEqual([['axleconfig', '', 'true'], ['LiveStockTransaction', '7', 'true'], ['LiveStockTransaction', '8', 'false']])
+  expect(await held()).toEqual([['axleconfig', '', 'true'], ['fitterStatus', 'D1_7', 'true'], ['fitterStatus', 'D1_8', 'false']])
   expect(await rows(`select description, errorcode from log where location = 'PushAxleConfigUpdate/ErrorHandler'`))
     .toEqual([['Supsended upload queue for items with vehicle ID 10001', 0]])
   await pass()

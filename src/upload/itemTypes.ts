@@ -2,8 +2,9 @@ import type { TableName } from '@/database/schema/schema'
 import { ProcessNewInspectionAuditId } from './auditLinks'
 import { refuseAxleConfig, UploadAxleConfigChanges } from './axleChanges'
 import { ProcessCancelJobUpdate, refuseCancellation } from './cancellations'
+import { ProcessLiveStockTransaction, refuseLiveStockTransaction } from './movements'
 import { ProcessPendingNewJob, refuseNewJob } from './newJobs'
-import { keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { remove, type Outcome, type QueuedItem } from './outcome'
 import { FailedToPushJobHandler, UploadQueuedJob } from './push'
 import type { QueueItemType } from './queue'
 import { ProcessRiskAssessmentAnswers } from './riskAnswers'
@@ -14,19 +15,22 @@ export interface ItemType {
   details?: TableName & `queue_${string}`
   /** It waits until the server knows its job. */
   namesJob?: true
+  /** Some have none: stock that goes to another van. */
+  mayLackJob?: true
   /** The server's job gets a status by it: it goes in its turn, as a late one would take the job back. */
   setsStatus?: true
   /** Offers it to the server. A call that fails is let through, where it says no more than that. */
   handle: (item: QueuedItem) => Promise<Outcome>
   /** Its end, where the server will not have it. */
   refused: (item: QueuedItem, status: number) => Promise<Outcome>
+  /** Runs that it stays while the server is there and does not take it, if not as many as all. */
+  patience?: number
   /** A fault of the server's own (500) is no refusal yet. */
   outlastsTrouble?: true
   /** What the log is told when the handler fails by a fault of its own. */
   failed: string | ((item: QueuedItem) => string)
 }
 
-const later = async () => keep
 const drop = async () => remove()
 
 export const itemTypes: Record<QueueItemType, ItemType> = {
@@ -54,8 +58,10 @@ export const itemTypes: Record<QueueItemType, ItemType> = {
     namesJob: true, setsStatus: true, outlastsTrouble: true,
     handle: ProcessFitterStatusUpdate, refused: refuseFitterStatusUpdate, failed: 'Failed to process fitter status update',
   },
-  /** Stay until movements are replayed to the warehouse. */
-  LiveStockTransaction: { handle: later, refused: later, failed: 'Failed to process livestock transaction' },
+  LiveStockTransaction: {
+    namesJob: true, mayLackJob: true, patience: 4000,
+    handle: ProcessLiveStockTransaction, refused: refuseLiveStockTransaction, failed: 'Failed to process livestock transaction',
+  },
   /** Answers that the server will not have stay on the device. */
   riskAssessmentAnswers: {
     namesJob: true, outlastsTrouble: true,

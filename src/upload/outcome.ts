@@ -18,6 +18,7 @@ export interface Outcome {
   taken?: true
   counted?: true
   endsPass?: true
+  endsType?: true
   /** What else changes on the device, in one transaction with the item. */
   follows?: (tx: Queries) => Promise<unknown>
 }
@@ -30,6 +31,8 @@ export const remove = (follows?: Outcome['follows']): Outcome => ({ removed: tru
 export const keep: Outcome = {}
 /** The same, and so do all items behind it. */
 export const keepAndEndPass: Outcome = { endsPass: true }
+/** The same, and so do all others of its type. */
+export const keepWithItsKind: Outcome = { endsType: true }
 /** It is offered again in the next run, but not for ever: this one is counted. */
 export const tryAgain: Outcome = { counted: true }
 /** It stays; `follows` holds it, and whatever depends on it, until all is released. */

@@ -66,9 +66,10 @@ const waitsItsTurn = async ({ id, jobid, type, waited }: Item) =>
     failure('ProcessQueueItem', `Failed to find earlier items of job ${jobid}`, 203, file))) !== null
 
 async function offer(item: Item): Promise<Outcome> {
-  const { namesJob, handle } = itemTypes[item.type]
+  const { namesJob, mayLackJob, handle } = itemTypes[item.type]
+  const hasJob = namesJob && !(mayLackJob && item.jobid === null)
   // A job that the server does not know can't be named to it.
-  if (namesJob && !(await isJobKnown(item))) return (await GetPendingJob(item.jobid!)) ? keep : tryAgain
+  if (hasJob && !(await isJobKnown(item))) return (await GetPendingJob(item.jobid!)) ? keep : tryAgain
   if (await CheckUploadQueueForDiscrepancy(item)) {
     return remove(async tx => {
       if (item.type === 'complete') await SetJobStatusToPaused_ForJobId(item.jobid!, tx)
@@ -106,7 +107,7 @@ async function giveUp(item: Item, status = 0): Promise<Outcome> {
   return itemTypes[type].refused(item, status)
 }
 
-const endOrTryAgain = async (item: Item) => (item.waited < runs.inTrouble ? tryAgain : giveUp(item))
+const endOrTryAgain = async (item: Item) => (item.waited < (itemTypes[item.type].patience ?? runs.inTrouble) ? tryAgain : giveUp(item))
 
 /** Only a server that can't be heard keeps an item for ever. */
 async function afterFailure(error: unknown, item: Item): Promise<Outcome> {
@@ -139,10 +140,11 @@ async function ProcessQueueItem(item: Item): Promise<Outcome> {
 export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
   let waiting = (await readItems(null)).map(({ id }) => id)
   let held: number[] | null = null
+  const ended = new Set<QueueItemType>()
   for (let handled = 0; waiting.length && (await goesOn()); handled++) {
     if (!(await isServerReached())) return
     // Ids, holds and the items themselves may have changed with those before. What only another version of the app can send stays.
-    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(({ type }) => type in itemTypes)
+    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(({ type }) => type in itemTypes && !ended.has(type))
     if (!item) return
     Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
     waiting = rest.map(({ id }) => id)
@@ -151,7 +153,9 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
       waiting.push(...held)
     }
     try {
-      if ((await ProcessQueueItem(item)).endsPass) return
+      const { endsPass, endsType } = await ProcessQueueItem(item)
+      if (endsPass) return
+      if (endsType) ended.add(item.type)
     } catch (error) {
       if (error instanceof SignedOut) throw error
       // It stays, and the others have their turn.
