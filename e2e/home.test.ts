@@ -31,6 +31,8 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await context.setOffline(false)
 
   await sql(page, 'delete from jobs')
+  // A run can have queued the completed one.
+  await sql(page, 'delete from uploadqueue')
   await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', status: 500, times: 1 })
   await sql(page, `insert into queue_statusupdates (id, jobid, statusid) values (1, '50001', 8)`)
   await sql(page, `insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('status', '50001', 1, 'true')`)
