@@ -14,9 +14,14 @@ export const JobType = {
   VehicleOffRoad: 6,
 } as const
 
+/** Of the types of work items. */
+export const WorkClass = { Work: 1, Goods: 2, Services: 3 } as const
+
 export const WorkItemType = {
   TyreFit: 1, TyreRemoval: 2, FullInspection: 3,
   /** A fit that may be of a casing. */
   WarehouseFit: 4,
+  /** Services. */
+  Regroove: 5, Retorque: 12,
   Repair: 26, QuickInspection: 27,
 } as const

@@ -1,6 +1,6 @@
 import { sql, type RawBuilder } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { JobStatus, JobType } from '@/database/kinds'
+import { JobStatus, JobType, WorkClass } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { count } from '@/database/query'
 import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
@@ -32,7 +32,7 @@ export const GetCountOfWorkItems_ForJobId = (jobId: string, on: Queries = databa
 export const GetCountOfUnassignedWorkItems = (jobId: string, on: Queries = database) =>
   count('workitems', failure('GetCountOfUnassignedWorkItems', `Failed to get number of unassigned work items for job ${jobId}`, 203), on,
     sql`jobid = ${jobId} and parentworkitemid is null and coalesce(wheelposition, '') in (${sql.join(withoutWheel)})
-      and workitemtypeid in (select id from cache_workitemtypes where classificationid = 1)`)
+      and workitemtypeid in (select id from cache_workitemtypes where classificationid = ${WorkClass.Work})`)
 
 /** Held ones too. */
 export const GetCountOfItemsInUploadQueue = (on: Queries = database) =>

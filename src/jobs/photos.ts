@@ -54,12 +54,15 @@ export async function GetPhotoDetailsByJobAndWheelPosition(jobId: string, positi
   return { photos: photos.filter(({ type }) => type !== ''), untyped: photos.filter(({ type }) => type === '').at(-1) ?? null }
 }
 
-const firstOfType = (type: string, location: string, told: string) => (jobId: string, on: Queries = database) =>
+const firstOfType = (jobId: string, type: string, location: string, told: string, on: Queries) =>
   one(photosOf(jobId, on).where('type', '=', type).limit(1), timedFailure(location, `Failed to get ${told} for job id ${jobId}`))
 
-export const GetMileagePhotoDetailsByJob = firstOfType('Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos')
-export const GetRegPhotoDetailsByJob = firstOfType('VehicleReg', 'GetRegPhotoDetailsByJob', 'Reg/Fleet Number photo')
-export const GetVehicleBeforePhotoDetailsByJob = firstOfType('VehicleBefore', 'GetVehicleBeforePhotoDetailsByJob', 'vehicle photo')
+export const GetMileagePhotoDetailsByJob = (jobId: string, on: Queries = database) =>
+  firstOfType(jobId, 'Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos', on)
+export const GetRegPhotoDetailsByJob = (jobId: string, on: Queries = database) =>
+  firstOfType(jobId, 'VehicleReg', 'GetRegPhotoDetailsByJob', 'Reg/Fleet Number photo', on)
+export const GetVehicleBeforePhotoDetailsByJob = (jobId: string, on: Queries = database) =>
+  firstOfType(jobId, 'VehicleBefore', 'GetVehicleBeforePhotoDetailsByJob', 'vehicle photo', on)
 
 export const GetVehicleAfterPhotoDetailsByJob = async (jobId: string, on: Queries = database) =>
   orNull(await all(photosOf(jobId, on).where('type', '=', 'VehicleAfter'),
@@ -73,27 +76,28 @@ export const GetQuickInspectPhotos_ByJobId = (jobId: string, on: Queries = datab
 const plainFrom = (source: 'Camera' | 'Gallery') =>
   sql<boolean>`coalesce(type, '') = '' and coalesce(nullif(imageSource, ''), 'Camera') = ${source}`
 
-const plainReader = (source: 'Camera' | 'Gallery', location: string) => (jobId: string, position: string, on: Queries = database) =>
+const firstPlain = (jobId: string, position: string, source: 'Camera' | 'Gallery', location: string, on: Queries) =>
   one(photosOf(jobId, on).where('position', '=', position).where(plainFrom(source)).limit(1),
     timedFailure(location, `Failed to get ${source.toLowerCase()} photos for job id ${jobId} and wheel position ${position}`))
 
-export const GetCameraPhotoDetailsByJobAndWheelPosition = plainReader('Camera', 'GetCameraPhotoDetailsByJobAndWheelPosition')
-export const GetGalleryPhotoDetailsByJobAndPosition = plainReader('Gallery', 'GetGalleryPhotoDetailsByJobAndPosition')
+export const GetCameraPhotoDetailsByJobAndWheelPosition = (jobId: string, position: string, on: Queries = database) =>
+  firstPlain(jobId, position, 'Camera', 'GetCameraPhotoDetailsByJobAndWheelPosition', on)
+export const GetGalleryPhotoDetailsByJobAndPosition = (jobId: string, position: string, on: Queries = database) =>
+  firstPlain(jobId, position, 'Gallery', 'GetGalleryPhotoDetailsByJobAndPosition', on)
 
 const undeleted = (location: string, told: string, jobId: string, position: string) =>
   timedFailure(location, `Failed to delete ${told} against job id ${jobId} and wheel position ${position}`)
 
-const deleter = (which: ReturnType<typeof plainFrom>, location: string, told: string) =>
-  (jobId: string, position: string, on: Queries = database) =>
-    run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(which),
-      undeleted(location, told, jobId, position))
+const deleteAt = (jobId: string, position: string, which: ReturnType<typeof plainFrom>, location: string, told: string, on: Queries) =>
+  run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(which),
+    undeleted(location, told, jobId, position))
 
-export const DeleteCameraPhotosByPositionAndJobId =
-  deleter(plainFrom('Camera'), 'DeleteCameraPhotosByPositionAndJobId', 'camera photos')
-export const DeleteGalleryPhotosByPositionAndJobId =
-  deleter(plainFrom('Gallery'), 'DeleteGalleryPhotosByPositionAndJobId', 'gallery photos')
-export const DeleteQuickInspectPhoto_ByWheelPositionAndJobId =
-  deleter(sql`type = 'QuickInspectImage'`, 'DeleteQuickInspectPhoto_ByWheelPositionAndJobId', 'quick inspect photos')
+export const DeleteCameraPhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
+  deleteAt(jobId, position, plainFrom('Camera'), 'DeleteCameraPhotosByPositionAndJobId', 'camera photos', on)
+export const DeleteGalleryPhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
+  deleteAt(jobId, position, plainFrom('Gallery'), 'DeleteGalleryPhotosByPositionAndJobId', 'gallery photos', on)
+export const DeleteQuickInspectPhoto_ByWheelPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
+  deleteAt(jobId, position, sql`type = 'QuickInspectImage'`, 'DeleteQuickInspectPhoto_ByWheelPositionAndJobId', 'quick inspect photos', on)
 
 export const DeleteJobPhotosByTypeAndPosition = (type: string, position: string, jobId: string, on: Queries = database) =>
   run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where('type', '=', type),

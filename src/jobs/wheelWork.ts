@@ -1,5 +1,5 @@
 import { database, type Queries } from '@/database/connection'
-import { WorkItemType } from '@/database/kinds'
+import { WorkClass, WorkItemType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all } from '@/database/query'
 
@@ -29,8 +29,6 @@ export const isCompleted = ({ completeddate }: { completeddate: string | number 
 const kindOf = (type: number | null) =>
   type === WorkItemType.FullInspection ? 'inspection' : type === WorkItemType.QuickInspection ? 'quickinspection' : 'work'
 
-const atWheel = 1
-
 /** The first item stored at a wheel decides: for the state the first primary one, for the readings the first that is work on the fitted tyre. */
 export async function GetWheelWork(jobId: string, file: string, on: Queries = database): Promise<WheelWork> {
   const work = await all(on.selectFrom('workitems').leftJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
@@ -46,7 +44,7 @@ export async function GetWheelWork(jobId: string, file: string, on: Queries = da
     if (item.parentworkitemid === null && !states.has(position)) {
       states.set(position, { kind: kindOf(item.workitemtypeid), completed: isCompleted(item) })
     }
-    if (item.classificationid === atWheel && item.workitemtypeid !== WorkItemType.TyreRemoval && !readings.has(position)) {
+    if (item.classificationid === WorkClass.Work && item.workitemtypeid !== WorkItemType.TyreRemoval && !readings.has(position)) {
       readings.set(position, { depths: [item.treaddepthouter, item.treaddepthmiddle, item.treaddepthinner], pressure: item.pressure })
     }
   }

@@ -1,10 +1,7 @@
 import { database } from '@/database/connection'
-import { WorkItemType } from '@/database/kinds'
+import { WorkClass, WorkItemType } from '@/database/kinds'
 import type { Failure } from '@/database/log'
 import { allDecoded } from '@/database/query'
-
-/** Of work item types. */
-const classification = { work: 1, goods: 2, services: 3 }
 
 const itemsOf = (jobId: string, failure: Failure) => allDecoded(database.selectFrom('workitems')
   .leftJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
@@ -46,7 +43,7 @@ export async function summarizeWork(jobId: string, failure: Failure): Promise<Wh
   const wheels = [...new Set(items.map(({ wheelposition }) => wheelposition))].filter(position => position !== null).sort()
   const shown = wheels.flatMap(wheel => {
     const here = items.filter(({ wheelposition }) => wheelposition === wheel)
-    return [main(here.filter(item => item.classificationid === classification.work && !isRemoval(item))), main(here.filter(isRemoval))]
+    return [main(here.filter(item => item.classificationid === WorkClass.Work && !isRemoval(item))), main(here.filter(isRemoval))]
   }).filter(item => item !== undefined)
   return shown.map(item => ({
     id: item.id!,
@@ -58,7 +55,7 @@ export async function summarizeWork(jobId: string, failure: Failure): Promise<Wh
     pattern: item.pattern_combined ?? '',
     serialNumber: item.serialnumber ?? '',
     dotCode: item.dotCode ?? '',
-    services: isRemoval(item) ? '' : below(item, classification.services),
-    goods: isRemoval(item) ? '' : below(item, classification.goods),
+    services: isRemoval(item) ? '' : below(item, WorkClass.Services),
+    goods: isRemoval(item) ? '' : below(item, WorkClass.Goods),
   }))
 }

@@ -1,4 +1,4 @@
-import { JobStatus, JobType } from '@/database/kinds'
+import { JobStatus, JobType, WorkClass } from '@/database/kinds'
 import { isSet } from '@/database/text'
 import { downloadJob, isHindrance } from '@/jobs/download'
 import { GetCurrentJobStatus_ForJobId, GetTabletJobById } from '@/jobs/lookups'
@@ -44,9 +44,6 @@ export type JobDetails =
   }
   | Details & { dialog: 'modal_supplyonly_details'; supplies: SupplyDetails[] }
 
-/** Of work item types. */
-const classification = { work: 1, goods: 2, services: 3 }
-
 const headingOf = (jobTypeId: number | null) => (jobTypeId === JobType.Breakdown ? 'Breakdown' : 'ScheduledWork')
 const orNone = (name: string | null) => (isSet(name) ? name! : 'NONE')
 const tyreOf = ({ TyreSize_Display, TyreBrand_Display, TyrePattern_Display }: ServerWorkItemRecord, show: (name: string | null) => string) =>
@@ -55,15 +52,15 @@ const tyreOf = ({ TyreSize_Display, TyreBrand_Display, TyrePattern_Display }: Se
 async function wheelsOf(items: readonly ServerWorkItemRecord[]): Promise<WheelDetails[]> {
   const types = await GetWorkItemTypes()
   const isOf = (kind: number) => ({ WorkItemTypeId }: ServerWorkItemRecord) => types.get(WorkItemTypeId)?.classificationid === kind
-  return items.filter(isOf(classification.work)).filter(({ WheelPosition }) => WheelPosition !== 'DELETE').map(item => {
+  return items.filter(isOf(WorkClass.Work)).filter(({ WheelPosition }) => WheelPosition !== 'DELETE').map(item => {
     const supplied = (kind: number) =>
       items.filter(isOf(kind)).filter(child => child.ParentWorkItemId === item.WorkItemId).map(child => child.WorkItemType_Display ?? '')
     return {
       ...tyreOf(item, orNone),
       wheelPosition: (item.WheelPosition ?? '').toUpperCase(),
       tyre: types.get(item.WorkItemTypeId)?.description ?? 'Not Found',
-      services: supplied(classification.services),
-      goods: supplied(classification.goods),
+      services: supplied(WorkClass.Services),
+      goods: supplied(WorkClass.Goods),
       comments: item.Comments ?? '',
     }
   })

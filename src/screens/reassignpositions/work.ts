@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
+import { WorkClass } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { currentJob } from '@/jobs/currentJob'
@@ -38,7 +39,7 @@ export async function LoadWorkItems(jobId: string, wheelPositions: readonly stri
     .leftJoin('cache_tyrebranddata as brands', join => join.on('brands.id', '=', idIn('tyrebrandid')))
     .leftJoin('cache_tyrepatterndata as patterns', join => join.on('patterns.id', '=', idIn('tyrepatternid')))
     .select(['work.id', 'description', 'size', 'name', 'pattern_combined', 'wheelposition'])
-    .where('jobid', '=', jobId).where('parentworkitemid', 'is', null).where('classificationid', '=', 1).orderBy('work.id'), unread)
+    .where('jobid', '=', jobId).where('parentworkitemid', 'is', null).where('classificationid', '=', WorkClass.Work).orderBy('work.id'), unread)
   const supplied = await allDecoded(on.selectFrom('workitems').innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
     .select(['parentworkitemid', 'description', 'classificationid']).where('jobid', '=', jobId).orderBy('workitems.id'), unread)
   const suppliedWith = (id: number, classification: number) => supplied
@@ -51,8 +52,8 @@ export async function LoadWorkItems(jobId: string, wheelPositions: readonly stri
     size: item.size ?? '',
     brand: item.name ?? '',
     pattern: item.pattern_combined ?? '',
-    servicesSupplied: suppliedWith(item.id!, 3),
-    goodsSupplied: suppliedWith(item.id!, 2),
+    servicesSupplied: suppliedWith(item.id!, WorkClass.Services),
+    goodsSupplied: suppliedWith(item.id!, WorkClass.Goods),
     position: wheelPositions.includes(item.wheelposition!) ? item.wheelposition! : UNASSIGNED,
     isTwice: false,
   }))

@@ -109,7 +109,7 @@ export function mark<Of extends Part>(form: WheelForm, part: Of, isMarked: boole
   for (const key of keys) partOf(form, part).states[key].isMarked = isMarked
 }
 
-export const service = { regroove: 5, retorque: 12 } as const
+export const service = { regroove: WorkItemType.Regroove, retorque: WorkItemType.Retorque }
 export const good = { extension: 16, flap: 19, tube: 20, wheel: 23 } as const
 
 export const OTHER_REASON = 14

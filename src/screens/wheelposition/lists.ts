@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { database } from '@/database/connection'
+import { WorkClass } from '@/database/kinds'
 import { failure, timedFailure } from '@/database/log'
 import { all, allDecoded, type Choice } from '@/database/query'
 import {
@@ -33,11 +34,11 @@ export async function readLists(jobId: string, wheelPositions: readonly string[]
   const damageReasons = choices(await GetTabletDamageReasons(), 'id', 'damageReason')
   const { brands, sizes } = await GetCommonTyreDropdownValues()
   return {
-    goods: byText(ofClass(2)),
-    services: byText(ofClass(3)),
+    goods: byText(ofClass(WorkClass.Goods)),
+    services: byText(ofClass(WorkClass.Services)),
     offered: {
       wheelpositionoverride: wheelChoices(await freeWheels(jobId, wheelPositions)),
-      worktype: ofClass(1),
+      worktype: ofClass(WorkClass.Work),
       swapfromposition: wheelChoices(wheelPositions),
       tyreremovalreason: removalReasons,
       casingdestination: await described('cache_casingdestinations', 'the casing destinations'),

@@ -1,5 +1,5 @@
 import { database, type Queries } from '@/database/connection'
-import { WorkItemType } from '@/database/kinds'
+import { WorkClass, WorkItemType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { oneDecoded, type Choice } from '@/database/query'
 import { decodeText, wholeNumber } from '@/database/text'
@@ -69,11 +69,10 @@ async function load(form: WheelForm, { fields, goods, services, retorqueTimes, i
 }
 
 const file = 'wheelposition'
-const workAtWheel = 1
 
 /** Of the first that counts: the work itself before what belongs to it. */
 const firstWork = (jobId: string, on: Queries) => on.selectFrom('workitems').innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
-  .selectAll('workitems').where('jobid', '=', jobId).where('classificationid', '=', workAtWheel)
+  .selectAll('workitems').where('jobid', '=', jobId).where('classificationid', '=', WorkClass.Work)
   .orderBy(row => row('parentworkitemid', 'is not', null)).orderBy('workitems.id').limit(1)
 
 /** Fills what is empty, in its order, as long as the two tyres are the same. */

@@ -1,5 +1,5 @@
 import { database, type Queries } from '@/database/connection'
-import { WorkItemType } from '@/database/kinds'
+import { WorkClass, WorkItemType } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
 import { isSet, wholeNumber } from '@/database/text'
@@ -53,10 +53,6 @@ async function removedTyre(item: WorkItem, on: Queries) {
   }
 }
 
-const goods = 2
-const services = 3
-const retorque = 12
-
 /**
  * Reads all of a wheel's work before the form takes any of it; null where there is none. A read that fails rejects: from a form that lacks
  * something the next save would wipe it.
@@ -95,9 +91,9 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
     isUnlisted: (Number(item.tyrebrandid) > 0 && !identity.brand) || (Number(item.tyresizeid) > 0 && !identity.size),
     retorqueTimes: retorqueTimes(item),
     removed: removed ? await removedTyre(removed, on) : null,
-    goods: typesOf(goods),
+    goods: typesOf(WorkClass.Goods),
     /** With the retorque, which has a switch of its own. */
-    services: typesOf(services),
-    is30MinRetorque: typesOf(services).includes(retorque) || null,
+    services: typesOf(WorkClass.Services),
+    is30MinRetorque: typesOf(WorkClass.Services).includes(WorkItemType.Retorque) || null,
   }
 }
