@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, openJob, picture, sql, useBrowser } from './browser'
+import { device, isHome, openApp, openJob, picture, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -45,7 +45,7 @@ async function fillWheel(page: Page) {
   await page.click('#btn30MinRetorque_yes')
   await page.click('#btnWheelRemoved_no')
   await page.click('#checkbox_notyreremoved')
-  for (const key of ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber']) if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '12')
+  for (const key of ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber']) if (await page.isEnabled(`#input_${key}`, { timeout: 500 }).catch(() => false)) await page.fill(`#input_${key}`, '12')
 }
 
 async function save(page: Page) {
@@ -56,6 +56,16 @@ async function save(page: Page) {
 /** What the job has, and where. */
 const onJob = async (page: Page) =>
   (await sql(page, `select itemId, wheelPosition from cache_vehiclestock where jobId = ? order by itemId`, [jobId])).map(row => Object.values(row))
+
+/** What the van's container has for the job. */
+const inWarehouse = (page: Page) => page.evaluate(async jobId => {
+  const query = new URLSearchParams({ containerName: 'VAN301', depotId: '12', token: sessionStorage.getItem('sessiontoken')! })
+  const items = await (await fetch(`/api/LiveStockAPI/GetAllItemsByContainer?${query}`)).json() as { ItemId: number; VantroID: number; WheelPosition: string }[]
+  return items.filter(({ VantroID }) => VantroID === Number(jobId)).map(({ ItemId, WheelPosition }) => [ItemId, WheelPosition])
+}, jobId)
+
+const isUploaded = (page: Page) =>
+  expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
 
 test('stock is scanned and picked at a wheel without a signal, found again, moved with its work and taken off', async () => {
   const context = await device()
@@ -129,4 +139,52 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await choose(page, 'wheelpositionoverride', 'B1')
   await save(page)
   expect(await onJob(page)).toEqual(fitted.slice(0, -1).map(([itemId]) => [itemId, 'B1']))
+
+  await context.setOffline(false)
+  await isUploaded(page)
+  const held = await onJob(page)
+  expect(held).toHaveLength(4)
+  expect(await inWarehouse(page)).toEqual(held)
+
+  await page.click('#button_reject')
+  await page.click('#div_rejection_reason')
+  await page.locator('.options .q-item').first().click()
+  await page.click('#button_areyousure_rejectjob_reject')
+  await isHome(page)
+  await isUploaded(page)
+  expect([await onJob(page), await inWarehouse(page)]).toEqual([[], []])
+  await page.click('#button_logout')
+  await page.click('#button_logout_yes')
+  await page.waitForSelector('#all.shown #button_signin')
+}, 240_000)
+
+test('what was chosen on a tablet is still there after the app has ended, and goes to the wheel with the save', async () => {
+  const page = await openApp(await device(tablet))
+  await signInWithVan(page)
+  await openJob(page, jobId)
+  await sql(page, `delete from workitems where jobid = ?`, [jobId])
+  await openWheel(page, 'A1')
+  await choose(page, 'worktype', 'Tyre Fit')
+  await page.click('#btn_add_stock_tyre')
+  await page.click('#btn_fitcasing')
+  await page.locator('.choose').first().click()
+  await page.click('#button_picker_accept')
+  await page.locator('#table_stockadded td').first().waitFor()
+  await fillWheel(page)
+  await page.reload()
+  await page.waitForSelector('#all.shown')
+  await page.fill('#input_username', 'ida.brook')
+  await page.fill('#input_password', 'tyres')
+  await page.click('#button_signin')
+  await page.click('#button_no')
+  await isHome(page)
+
+  await openJob(page, jobId)
+  await openWheel(page, 'A1')
+  const serial = await page.inputValue('#input_serialnumber')
+  expect([serial, await page.isDisabled('#input_serialnumber'), await page.locator('#table_stockadded tbody tr').count()]).toEqual(['CS 841', true, 1])
+  await save(page)
+  expect(await sql(page, 'select casingSerialNumber, wheelPosition from cache_casings where jobId = ?', [jobId])).toEqual([{ casingSerialNumber: serial, wheelPosition: 'A1' }])
+  await isUploaded(page)
+  expect((await inWarehouse(page)).filter(([, position]) => position)).toHaveLength(1)
 }, 180_000)
