@@ -59,6 +59,16 @@ export async function signIn(page: Page) {
   await isHome(page)
 }
 
+/** With live stock. */
+export async function signInWithVan(page: Page) {
+  await page.fill('#input_username', 'ida.brook')
+  await page.fill('#input_password', 'tyres')
+  await page.click('#button_signin')
+  await page.fill('#input_vehicle', 'VN12ABC')
+  await page.click('#button_accept_vehicle')
+  await isHome(page)
+}
+
 export const isHome = (page: Page) => page.waitForSelector('#all.shown #button_logout')
 
 export async function signOut(page: Page) {
@@ -71,6 +81,19 @@ export async function openJob(page: Page, jobId: string) {
   await page.evaluate(id => window.brenlow.openJob(id), jobId)
   await page.waitForSelector('.vehicle')
   await page.waitForSelector('#all.shown')
+}
+
+/** From the job's vehicle. */
+export async function openWheel(page: Page, position: string) {
+  await page.click(`.tyre:has(img[alt="${position}"])`)
+  await page.waitForSelector('#all.shown #button_save')
+}
+
+/** What a select offers; the first where no text is given. */
+export async function choose(page: Page, name: string, text?: string) {
+  await page.click(`#div_${name} .label`)
+  await page.locator('.options .q-item', text ? { hasText: text } : undefined).first().click()
+  await page.locator('.options').waitFor({ state: 'detached' })
 }
 
 /** One of the stand-in's doors. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { control, device, isHome, openApp, phone, picture, signIn, sql, tablet, useBrowser } from './browser'
+import { control, device, isHome, openApp, phone, picture, signIn, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -52,12 +52,7 @@ test('the home screen counts what there is, and lets nobody go before all is sen
 
 test('a van with live stock has its plate and its tiles, and is logged out with the fitter', async () => {
   const page = await openApp(await device(tablet))
-  await page.fill('#input_username', 'ida.brook')
-  await page.fill('#input_password', 'tyres')
-  await page.click('#button_signin')
-  await page.fill('#input_vehicle', 'VN12ABC')
-  await page.click('#button_accept_vehicle')
-  await isHome(page)
+  await signInWithVan(page)
   expect(await page.innerText('#label_regnumber')).toBe('VN12ABC')
   await picture(page, 'home-livestock', { upright: true })
   await page.click('#button_logout')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, isHome, openApp, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { control, device, openApp, picture, signIn, signInWithVan, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -85,12 +85,7 @@ test('a job is accepted, reported on and started', async () => {
 
 test('with live stock jobs are accepted in bulk and rejected, one with a reason and some without', async () => {
   const page = await openApp(await device())
-  await page.fill('#input_username', 'ida.brook')
-  await page.fill('#input_password', 'tyres')
-  await press(page, 'button_signin')
-  await page.fill('#input_vehicle', 'VN12ABC')
-  await press(page, 'button_accept_vehicle')
-  await isHome(page)
+  await signInWithVan(page)
   await openList(page)
   await press(page, 'button_requests_50007')
   await page.waitForSelector('#table_stockrequests')

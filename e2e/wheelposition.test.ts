@@ -1,22 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { choose, device, openApp, openJob, openWheel, picture, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
 const jobId = '50054'
-
-async function openWheel(page: Page, position: string) {
-  await page.click(`.tyre:has(img[alt="${position}"])`)
-  await page.waitForSelector('#all.shown #button_save')
-}
-
-async function choose(page: Page, name: string, text?: string) {
-  await page.click(`#div_${name} .label`)
-  const option = page.locator('.options .q-item', text ? { hasText: text } : undefined).first()
-  await option.click()
-  await page.locator('.options').waitFor({ state: 'detached' })
-}
 
 async function search(page: Page, name: string, typed: string) {
   await page.fill(`#input_${name}`, typed)

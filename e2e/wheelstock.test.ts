@@ -1,31 +1,11 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, openJob, picture, sql, tablet, useBrowser } from './browser'
+import { choose, device, isHome, openApp, openJob, openWheel, picture, signInWithVan, signOut, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
 /** Its tyre is on the van. */
 const jobId = '50008'
-
-async function signInWithVan(page: Page) {
-  await page.fill('#input_username', 'ida.brook')
-  await page.fill('#input_password', 'tyres')
-  await page.click('#button_signin')
-  await page.fill('#input_vehicle', 'VN12ABC')
-  await page.click('#button_accept_vehicle')
-  await isHome(page)
-}
-
-async function openWheel(page: Page, position: string) {
-  await page.click(`.tyre:has(img[alt="${position}"])`)
-  await page.waitForSelector('#all.shown #button_save')
-}
-
-async function choose(page: Page, name: string, text?: string) {
-  await page.click(`#div_${name} .label`)
-  await page.locator('.options .q-item', text ? { hasText: text } : undefined).first().click()
-  await page.locator('.options').waitFor({ state: 'detached' })
-}
 
 async function scan(page: Page, button: string, code: string) {
   await page.click(button)
@@ -153,9 +133,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await isHome(page)
   await isUploaded(page)
   expect([await onJob(page), await inWarehouse(page)]).toEqual([[], []])
-  await page.click('#button_logout')
-  await page.click('#button_logout_yes')
-  await page.waitForSelector('#all.shown #button_signin')
+  await signOut(page)
 }, 240_000)
 
 test('what was chosen on a tablet is still there after the app has ended, and goes to the wheel with the save', async () => {
