@@ -1,7 +1,7 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { GetQueuedCasingByJobId } from './queuedCasings'
-import { InsertLiveStockTransaction, type StockMovement } from './transactions'
+import { CreateCasingTransaction, InsertLiveStockTransactions } from './transactions'
 import { UpdateMultipleVehicleStockJobDetails } from './vanStock'
 import type { VanStockItem } from './vanStockReads'
 
@@ -15,16 +15,12 @@ export interface PickedStock {
   picked: VanStockItem[]
 }
 
-/** All of it is recorded, or nothing, in this order. */
-async function record(jobId: string, movements: readonly StockMovement[], tx: Queries) {
-  for (const movement of movements) await InsertLiveStockTransaction({ ...movement, jobId }, undefined, tx)
-}
-
 /** The warehouse makes casings of the removed tyres. */
 export async function ProcessCasingsToSend(jobId: string, settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings)) return
-  const casings = await GetQueuedCasingByJobId(jobId, on)
-  await transaction(tx => record(jobId, casings.map(({ id }) => ({ type: 'CreateCasing', itemId: id, uniqueId: 0 })), tx), on)
+  await transaction(async tx => {
+    for (const { id } of await GetQueuedCasingByJobId(jobId, tx)) await CreateCasingTransaction(id!, jobId, tx)
+  }, on)
 }
 
 /** The job keeps what the fitter has picked for it as a whole. */
@@ -34,7 +30,7 @@ export async function ProcessLiveStockAdded_JobMain(
   if (!usesLiveStock(settings)) return
   await transaction(async tx => {
     await UpdateMultipleVehicleStockJobDetails(picked, jobId, WHOLE_JOB, tx)
-    await record(jobId, picked.map(({ id, itemId, uniqueId }) =>
-      ({ type: 'MoveItem_Job', itemId, uniqueId, vehicleStockId: id, wheelPosition: WHOLE_JOB })), tx)
+    await InsertLiveStockTransactions('MoveItem_Job', picked.map(({ id, itemId, uniqueId }) =>
+      ({ jobId, itemId, uniqueId, vehicleStockId: id, wheelPosition: WHOLE_JOB })), undefined, tx)
   }, on)
 }

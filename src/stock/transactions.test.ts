@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { InsertLiveStockTransaction, InsertLiveStockTransactions } from './transactions'
+import { GetUploadQueueItemsByType } from '@/upload/queue'
+import { InsertLiveStockTransaction, InsertLiveStockTransactions, ProcessLiveStockTransactionCancellation } from './transactions'
 
 const recorded = () => rows(`select transactionType, t.jobId, t.itemId, quantity, transactionCount, q.jobid from livestock_transactions t
   left join uploadqueue q on q.type = 'LiveStockTransaction' and q.itemid = t.id order by q.id`)
@@ -16,4 +17,13 @@ test('several movements are queued in their order, or none', async () => {
   await rows(`create trigger full before insert on uploadqueue when new.itemid = 5 begin select raise(abort, 'full'); end`)
   await expect(InsertLiveStockTransactions('MoveItem_Job', movements)).rejects.toThrow()
   expect(await recorded()).toEqual(all)
+})
+
+test('movements that are called off leave the queue, but not what the warehouse has', async () => {
+  for (const vehicleStockId of [1, 2, 1, 3]) await InsertLiveStockTransaction({ type: 'MoveItem_Job', jobId: '7', vehicleStockId, uniqueId: 9 })
+  await InsertLiveStockTransaction({ type: 'MoveItem_Job_Casing', jobId: '7', vehicleStockId: 3 })
+  await rows(`update livestock_transactions set sent = 'true' where id = 1`)
+  await ProcessLiveStockTransactionCancellation([{ id: 1 }, { id: 3 }])
+  expect(await rows('select id from livestock_transactions')).toEqual([[1], [2], [5]])
+  expect((await GetUploadQueueItemsByType('LiveStockTransaction')).map(({ itemid }) => itemid)).toEqual([1, 2, 5])
 })

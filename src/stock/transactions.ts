@@ -41,6 +41,10 @@ export const InsertLiveStockTransactions = (
   for (const movement of movements) await insert({ quantity: null, ...movement, type }, transactionCount, told, tx)
 }, on)
 
+/** The warehouse is to make a casing of a removed tyre. */
+export const CreateCasingTransaction = (queuedCasingId: number, jobId: string, on: Queries = database) =>
+  InsertLiveStockTransaction({ type: 'CreateCasing', jobId, itemId: queuedCasingId, uniqueId: 0 }, undefined, on)
+
 async function insert(
   { type, ...movement }: StockMovement, transactionCount: number | null, [location, description]: readonly [string, string], on: Queries,
 ) {
@@ -95,3 +99,12 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
   run(on.updateTable('livestock_transactions').set({ itemId }).where('vehicleStockId', '=', vehicleStockId)
     .where('transactionType', 'in', ['MoveItem_Job_NonStock', 'MoveItem_Job_RemoveNonStock']),
   timedFailure('UpdateAncillaryItemTransactions_WithItemId', `Failed to get update itemID for stock ID ${vehicleStockId}`))
+
+/** The warehouse never hears of what was done with these rows of the van's stock and still waits. Casings, which have no unique id, number otherwise. */
+export const ProcessLiveStockTransactionCancellation = (stock: readonly { id: number }[], on: Queries = database) =>
+  transaction(async tx => {
+    const told = timedFailure('ProcessLiveStockQueueCancellation', 'Failed to delete livestock transaction from uploadqueue')
+    const dropped = await all(tx.deleteFrom('livestock_transactions').where('sent', '=', 'false').where('vehicleStockId', 'in', stock.map(({ id }) => id))
+      .where('uniqueId', 'is not', null).returning('id'), told)
+    await run(tx.deleteFrom('uploadqueue').where('type', '=', 'LiveStockTransaction').where('itemid', 'in', dropped.map(({ id }) => id)), told)
+  }, on)

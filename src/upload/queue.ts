@@ -1,6 +1,6 @@
 import { transaction, database, type Queries } from '@/database/connection'
-import { failure, message } from '@/database/log'
-import { run } from '@/database/query'
+import { failure, message, timedFailure } from '@/database/log'
+import { all, run } from '@/database/query'
 import { UpdateTabletSyncedStatus } from '@/database/settings'
 
 export type QueueItemType =
@@ -38,3 +38,8 @@ export const UploadQueue_ReleaseAllItems = (on: Queries = database) =>
         { location: 'UploadQueue_ReleaseAllItems', description: 'Failed to release all held items', code: 202, details: message })
     }
   }, on)
+
+/** What is not held, the oldest first. */
+export const GetUploadQueueItemsByType = (type: QueueItemType, on: Queries = database) =>
+  all(on.selectFrom('uploadqueue').selectAll().where('type', '=', type).where('holdinqueue', '=', 'false').orderBy('createddate').orderBy('id'),
+    timedFailure('GetUploadQueueItemsByType', `Failed to get uploadqueue items by type ${type}`))
