@@ -14,6 +14,7 @@ import NewSupplyOnly from '@/screens/newsupplyonly/NewSupplyOnly.vue'
 import QuickInspect from '@/screens/quickinspect/QuickInspect.vue'
 import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue'
 import Schema from '@/screens/schema/Schema.vue'
+import Settings from '@/screens/settings/Settings.vue'
 import TyreReport from '@/screens/tyrereport/TyreReport.vue'
 import WheelPosition from '@/screens/wheelposition/WheelPosition.vue'
 
@@ -32,6 +33,7 @@ export const screens: Record<ScreenName, Component> = {
   quickinspect: QuickInspect,
   reassignpositions: ReassignPositions,
   schema: Schema,
+  settings: Settings,
   tyrereport: TyreReport,
   wheelposition: WheelPosition,
 }

@@ -8,13 +8,13 @@ import {
   GetTabletDetailValue_ForDetailName, GetTabletSetting, UpdateTabletDetailValue_ForDetailsName, UpdateTabletSetting,
 } from './settings'
 
-test('settings are read and changed, never added', async () => {
+test('settings are read and changed; one whose row is gone gets it anew', async () => {
   expect(await GetTabletSetting('wheelpositionorder')).toBe('anticlock')
   await UpdateTabletSetting('sendphotosonpause', false)
   expect(await GetTabletSetting('sendphotosonpause')).toBe('false')
   await rows(`delete from settings where id = 'language'`)
   await UpdateTabletSetting('language', 'french')
-  expect(await GetTabletSetting('language')).toBeNull()
+  expect(await GetTabletSetting('language')).toBe('french')
 })
 
 test('details are read and changed, never added', async () => {

@@ -31,8 +31,9 @@ export async function GetTabletSetting(setting: SettingName, on: Queries = datab
   return row?.value ?? null
 }
 
+/** One whose row is gone gets it anew. */
 export const UpdateTabletSetting = (setting: SettingName, newValue: string | boolean, on: Queries = database) =>
-  run(on.updateTable('settings').set({ value: String(newValue) }).where('id', '=', setting),
+  run(on.insertInto('settings').orReplace().values({ id: setting, value: String(newValue) }),
     failure('SetSetting', `Failed to update setting ${setting}`, 202))
 
 export async function GetTabletDetailValue_ForDetailName(detail: DetailName, on: Queries = database): Promise<string | number | null> {

@@ -16,6 +16,7 @@ export const screenNames = [
   'quickinspect',
   'reassignpositions',
   'schema',
+  'settings',
   'tyrereport',
   'wheelposition',
 ] as const

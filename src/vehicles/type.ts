@@ -22,12 +22,17 @@ export type FieldRulesOfType = NonNullable<Awaited<ReturnType<typeof GetFullVehi
 /** Null where none are in force. */
 export const currentFieldRules = ({ EnableVehicleTypes }: CompanySettings) => GetFullVehicleTypeSettings(currentVehicleType(), EnableVehicleTypes === true)
 
-/** The job's own, or the device's; the screens of the job's wheels go by it. */
-export async function readVehicleTypes(ofJob: Id, { EnableVehicleTypes }: CompanySettings) {
-  if (!EnableVehicleTypes) return { types: [], chosen: null }
+/** Those that can be chosen, and which of them the job has, or the device. */
+export async function listVehicleTypes(ofJob: Id = null) {
   const types = (await inPassing(GetAllVehicleTypes()) ?? []).map(type => ({ value: type.vehicleTypeId!, text: type.vehicleTypeName ?? '' }))
   const id = wholeNumber(ofJob) ?? wholeNumber(device.get('DefaultVehicleType'))
-  const chosen = types.find(({ value }) => value === id) ?? null
+  return { types, id, chosen: types.find(({ value }) => value === id) ?? null }
+}
+
+/** The screens of the job's wheels go by the one that is chosen. */
+export async function readVehicleTypes(ofJob: Id, { EnableVehicleTypes }: CompanySettings) {
+  if (!EnableVehicleTypes) return { types: [], chosen: null }
+  const { types, id, chosen } = await listVehicleTypes(ofJob)
   setCurrentVehicleType(id === null ? null : { vehicleTypeId: id, vehicleTypeName: chosen?.text ?? '' })
   return { types, chosen }
 }

@@ -1,0 +1,77 @@
+import { isOver, logFault } from '@/components/actions'
+import { device } from '@/device/stores'
+import { transaction } from '@/database/connection'
+import type { Choice } from '@/database/query'
+import { GetTabletSetting, UpdateTabletSetting } from '@/database/settings'
+import { encodeText, wholeNumber } from '@/database/text'
+import { UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons, UpdateCache_WorkItemTypes } from '@/reference/descriptions'
+import type { CompanySettings } from '@/server/companySettings'
+import { listVehicleTypes } from '@/vehicles/type'
+
+/** The check boxes, with what is stored of one that is ticked. */
+const ticked = {
+  backgroundupload: true,
+  sendphotosonpause: false,
+  allowuploadwhilejobinprogress: true,
+  audioalertfornewjobs: true,
+}
+export type Tick = keyof typeof ticked
+const ticks = Object.keys(ticked) as Tick[]
+
+export const daysUntilDeletion: Choice[] = Array.from({ length: 7 }, (_, place) => ({ value: place + 1, text: `${place + 1} Days` }))
+
+export async function LoadSettings({ EnableVehicleTypes }: CompanySettings) {
+  const language = (await GetTabletSetting('language')) ?? 'english'
+  const wheelpositionorder = (await GetTabletSetting('wheelpositionorder')) ?? 'anticlock'
+  const isTicked = {} as Record<Tick, boolean>
+  for (const name of ticks) isTicked[name] = (await GetTabletSetting(name)) === String(ticked[name])
+  const { types, chosen } = EnableVehicleTypes ? await listVehicleTypes() : { types: [], chosen: null }
+  const days = wholeNumber(device.get('DaysUntilCompletedJobDeletion'))
+  const form = {
+    ...isTicked,
+    language,
+    wheelpositionorder,
+    vehicleType: chosen as Choice | null,
+    torqueWrenchNumber: device.get('setting_torquewrenchnumber') ?? '',
+    daysUntilDeletion: daysUntilDeletion.find(({ value }) => value === days) ?? null,
+  }
+  return { form, types }
+}
+
+export type SettingsForm = Awaited<ReturnType<typeof LoadSettings>>['form']
+
+/** Its 12 hours begin with the first number, and go on under another. */
+function UpdateTorqueWrenchNumber(number: string) {
+  if (!number) {
+    device.remove('setting_torquewrenchnumber')
+    device.remove('setting_torquewrenchnumber_timestamp')
+    return
+  }
+  device.set('setting_torquewrenchnumber', encodeText(number))
+  if (device.get('setting_torquewrenchnumber_timestamp') === null) device.set('setting_torquewrenchnumber_timestamp', String(Date.now()))
+}
+
+/** What is not chosen stays as it is. */
+export async function ApplyChanges(form: SettingsForm) {
+  await transaction(async tx => {
+    await UpdateTabletSetting('language', form.language, tx)
+    await UpdateTabletSetting('wheelpositionorder', form.wheelpositionorder, tx)
+    for (const name of ticks) await UpdateTabletSetting(name, form[name] === ticked[name], tx)
+  })
+  device.set('CurrentLanguage', form.language)
+  if (form.vehicleType) device.set('DefaultVehicleType', String(form.vehicleType.value))
+  if (form.daysUntilDeletion) device.set('DaysUntilCompletedJobDeletion', String(form.daysUntilDeletion.value))
+  UpdateTorqueWrenchNumber(form.torqueWrenchNumber)
+}
+
+/** The lists that are stored in one language. Without a server they keep the last one, and only the log is told. */
+export async function translateLists() {
+  for (const update of [UpdateCache_WorkItemTypes, UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons]) {
+    try {
+      await update()
+    } catch (error) {
+      if (isOver(error)) return
+      logFault('settings', 'translateLists', error)
+    }
+  }
+}
