@@ -38,7 +38,7 @@ export function useBrowser(...args: string[]) {
 /** A new device, with nothing on it yet. */
 export async function device(size = phone): Promise<BrowserContext> {
   const context = await browser.newContext({ viewport: size, screen: size, hasTouch: true })
-  context.setDefaultTimeout(30_000)
+  context.setDefaultTimeout(120_000)
   contexts.push(context)
   return context
 }

@@ -68,6 +68,6 @@ export async function ProcessQuickInspections<Row extends Wheel>(
       continue
     }
     const item = itemOf(row, cells, isShown)
-    await UpdateExistingWorkItem(existing.id!, { ...item, ...besides?.(existing, item) }, tx)
+    await UpdateExistingWorkItem(existing.id, { ...item, ...besides?.(existing, item) }, tx)
   }
 }

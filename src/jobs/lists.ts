@@ -23,4 +23,4 @@ export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStat
 
 export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>
   (await all(on.selectFrom('jobs').select('id').where(isOnHold),
-    failure('GetIdsOfJobsOnHold', 'Failed to get a list of job Ids on hold', 203))).map(({ id }) => id!)
+    failure('GetIdsOfJobsOnHold', 'Failed to get a list of job Ids on hold', 203))).map(({ id }) => id)

@@ -28,7 +28,7 @@ const write = (jobId: string, photos: readonly PhotoDetails[], location: string,
 
 /** Gives the photo's id, which replaces it at the next write. A photo that was uploaded is uploaded again. */
 export const AddOrUpdateJobPhoto = async (jobId: string, photo: PhotoDetails, on: Queries = database): Promise<number> =>
-  (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id!
+  (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id
 
 /** A photo of which a job has one of a kind: another takes its place. */
 export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: string }, on: Queries = database) =>
@@ -40,7 +40,7 @@ export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: stri
 
 /** Gives their ids, as for one. */
 export const AddOrUpdateJobPhoto_MultipleDetails = async (jobId: string, photos: readonly PhotoDetails[], on: Queries = database): Promise<number[]> =>
-  photos.length ? (await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)).map(({ id }) => id!) : []
+  photos.length ? (await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)).map(({ id }) => id) : []
 
 const photosOf = (jobId: string, on: Queries) => on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
 

@@ -46,7 +46,7 @@ export async function summarizeWork(jobId: string, failure: Failure): Promise<Wh
     return [main(here.filter(item => item.classificationid === WorkClass.Work && !isRemoval(item))), main(here.filter(isRemoval))]
   }).filter(item => item !== undefined)
   return shown.map(item => ({
-    id: item.id!,
+    id: item.id,
     wheelPosition: item.wheelposition!,
     isRemoval: isRemoval(item),
     type: isRemoval(item) ? 'Remove' : (item.description ?? ''),

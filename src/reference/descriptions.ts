@@ -78,7 +78,7 @@ export const UpdateCache_CasingDestinations = describedWriter({
 export async function GetWorkItemTypes(on: Queries = database) {
   const types = await allDecoded(on.selectFrom('cache_workitemtypes').selectAll(),
     failure('GetWorkItemTypes', 'Failed to read work item types', 203))
-  return new Map(types.map(type => [type.id!, type]))
+  return new Map(types.map(type => [type.id, type]))
 }
 
 export async function GetWorkItemTypeDescription_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<string> {

@@ -85,7 +85,7 @@ export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { flee
     location: 'GetFleetName_ForFleetId_Recursively', description: 'Failed to retrive fleet name', code: 203,
     details: error => `Time Stamp = ${localDateTimeText()}|    Error: ${message(error)}|    Vehicle Details: ${JSON.stringify(vehicles)}`,
   })
-  const known = new Map(fleets.map(row => [row.id, row]))
+  const known = new Map<number | null, (typeof fleets)[number]>(fleets.map(row => [row.id, row]))
   for (const vehicle of vehicles) {
     const row = known.get(wholeNumber(vehicle.fleetid))
     Object.assign(vehicle, vehicle.fleetid === null || vehicle.fleetid === undefined

@@ -43,7 +43,7 @@ function nameOf(type: { [Column in `description${Suffix}`]: string | null }, suf
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
   const types = await allDecoded(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203))
   const suffix = await chosenSuffix(on)
-  return new Map(types.map(type => [type.id!, nameOf(type, suffix)]))
+  return new Map(types.map(type => [type.id, nameOf(type, suffix)]))
 }
 
 export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {

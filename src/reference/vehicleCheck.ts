@@ -117,7 +117,7 @@ export async function GetPendingAnswers(on: Queries = database): Promise<Vehicle
   const answers = await all(on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true').where(mine()),
     failure('GetPendingAnswers', 'Failed to Get Pending Answers', 205))
   return answers.map(answer => ({
-    id: answer.id!,
+    id: answer.id,
     QuestionId: answer.questionId!,
     Answer_Bool: answer.answerIsChecked === 'true' ? true : answer.answerIsChecked === 'false' ? false : null,
     Answer_Text: answer.answerText ?? '',

@@ -56,7 +56,7 @@ export async function AddAncillaryStockToJob(
     itemId: 0, uniqueId: 0, stockId, stockCode, stockLongDescription, jobId, wheelPosition, workitemId, quantity, isAncillaryStock: 'true',
   }).returning('id')
   const stored = await one(row, timedFailure('AddAncillaryStockToJob', 'Failed to insert ancillary stock into cache_vehiclestock'))
-  return stored!.id!
+  return stored!.id
 }
 
 /** All of them, or none; in their order. */

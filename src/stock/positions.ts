@@ -48,7 +48,7 @@ export async function moveJobStock(jobId: string, moves: readonly StockMove[], s
     const { vanStock, casings, addOnItems } = await readJobStock(jobId, tx)
     for (const { from, to } of moves.filter((move, place) => move.from && place === moves.findIndex(({ from }) => from === move.from))) {
       const isThere = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
-      for (const { id } of queuedCasings.filter(isThere)) await (to === null ? DeleteQueuedCasingById(id!, tx) : moveQueuedCasing(id!, to, tx))
+      for (const { id } of queuedCasings.filter(isThere)) await (to === null ? DeleteQueuedCasingById(id, tx) : moveQueuedCasing(id, to, tx))
       for (const item of [...vanStock, ...casings, ...addOnItems].filter(isThere)) {
         await (to === null ? returnToVan(jobId, item, tx) : moveToWheel(jobId, item, to, tx))
       }

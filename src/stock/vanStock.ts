@@ -112,7 +112,7 @@ const valuesOf = <Name extends TableName>({ columns, row }: List<Name, Warehouse
 /** One that is loaded, or received from another van. For a job it arrives allocated, never fitted. Gives the row's id. */
 export async function InsertVehicleStock(item: WarehouseItem, on: Queries = database): Promise<number> {
   const insert = on.insertInto('cache_vehiclestock').values({ ...valuesOf(vanStock, item), wheelPosition: null, jobInitiated: null }).returning('id')
-  return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id!
+  return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id
 }
 
 /** One that the warehouse has made of a removed tyre. It is free on the van. */

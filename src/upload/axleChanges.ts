@@ -91,7 +91,7 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
     const failed = failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file)
     // Earlier changes that wait all the same go too: sent now, they would take the new axles back.
     const upToThis = (await all(tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId).where('id', '<=', itemid), failed))
-      .map(({ id }) => id!)
+      .map(({ id }) => id)
     await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', upToThis), failed)
     await deleteChanges(upToThis, tx)
   })

@@ -29,7 +29,7 @@ const failed = (description: string, code: number) => failure('AddNewVehicleToUp
 export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle & { attempted?: boolean }, on: Queries = database) =>
   transaction(async tx => {
     const waiting = await all(tx.selectFrom('pending_newvehicles').select('id'), failed('Failed to get next available temporary vehicle Id', 203))
-    const id = `T${Math.max(0, ...waiting.map(({ id }) => Number(id!.slice(1)))) + 1}`
+    const id = `T${Math.max(0, ...waiting.map(({ id }) => Number(id.slice(1)))) + 1}`
     await run(tx.insertInto('pending_newvehicles').values({
       id, vrm: wordsOr(vehicle.vrm, null), make: wordsOr(vehicle.make, null), fleetid: vehicle.fleetId,
       fleetnumber: wordsOr(vehicle.fleetNumber, null), istrailer: flagOf(vehicle.isTrailer), holdinqueue: 'false',
@@ -68,7 +68,7 @@ const ErrorHandler_FailedToUpload = (vehicleId: string): Promise<boolean> =>
     const held = { holdinqueue: 'true' } as const
     const jobs = await all(tx.updateTable('pending_newjobs').set(held).where('vehicleid', '=', vehicleId).returning('id'), failed)
     const heldJobs: string[] = []
-    for (const { id } of jobs) if (await holdNewJob(id!, tx)) heldJobs.push(id!)
+    for (const { id } of jobs) if (await holdNewJob(id, tx)) heldJobs.push(id)
     const axles = tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
     const axleItems = sql<boolean>`type = 'axleconfig' and itemid in ${axles}`
     if (!heldJobs.length && !(await isNeeded(vehicleId, tx))) {
@@ -163,15 +163,15 @@ export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
   for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, attempted } of waiting) {
     if (!(await goesOn()) || !(await isServerReached())) break
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
-    const made = (await findMade(id!, vehicle, attempted === 'true')) ?? (await makeVehicle(vehicle))
+    const made = (await findMade(id, vehicle, attempted === 'true')) ?? (await makeVehicle(vehicle))
     if (made === 'unreached') forgetSignOfLife()
     else if (made === 'refused') {
       void CreateLogEntry({ file, location: 'BatchUploadNewVehicles', description: 'Failed to upload pending new vehicle details', code: 202 })
-      if (await inPassing(ErrorHandler_FailedToUpload(id!))) isHeld = true
+      if (await inPassing(ErrorHandler_FailedToUpload(id))) isHeld = true
     } else {
       await duringDatabaseUpdate(() => transaction(async tx => {
-        await UpdateVehicleId_All(id!, String(made), tx)
-        await RemoveNewVehicleFromUploadQueue(id!, tx)
+        await UpdateVehicleId_All(id, String(made), tx)
+        await RemoveNewVehicleFromUploadQueue(id, tx)
       }))
       uploading.done++
     }

@@ -53,7 +53,7 @@ async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Pr
 /** Completed jobs that are held get another attempt with each pass that sends a completed job. */
 const GetHeldCompleteJobs = async () =>
   (await all(database.selectFrom('uploadqueue').select('id').where('type', '=', 'complete').where('holdinqueue', '=', 'true').orderBy('id'),
-    failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file))).map(({ id }) => id!)
+    failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file))).map(({ id }) => id)
 
 /** Runs that an item waits for those of its job before it, and for the server to get over a fault of its own. */
 const runs = { behindOthers: 3, inTrouble: 100 }

@@ -37,7 +37,7 @@ async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
       const left = await GetQueueJobByJobId(jobId, tx)
       if (left) {
         log('ProcessMissingUploadQueueJobs', 'queue_job record found. Uploadqueue item missing')
-        await DeleteJobDetailsFromUploadQueue(left.id!, jobId, tx)
+        await DeleteJobDetailsFromUploadQueue(left.id, jobId, tx)
       }
       await AddJobToUploadQueue(jobId, true, tx)
     }))

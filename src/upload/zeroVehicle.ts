@@ -42,7 +42,7 @@ async function DeleteZeroVehicleFromPendingVehicles({ vehicleId, vrm, fleetNumbe
   const told = `pending_newvehicle records for VRM ${vrm} and Fleet ID ${fleetId}`
   const named = tx.selectFrom('pending_newvehicles').where('fleetid', '=', fleetId).where(vrm ? 'vrm' : 'fleetnumber', '=', encodeText(name))
   for (const { id } of await all(named.select('id'), unqueued(`Failed to find ${told}`))) {
-    await UpdateVehicleId_All(id!, String(vehicleId), tx)
+    await UpdateVehicleId_All(id, String(vehicleId), tx)
     await run(tx.deleteFrom('pending_newvehicles').where('id', '=', id), unqueued(`Failed to delete ${told}`))
   }
 }

@@ -13,7 +13,7 @@ export type FoundVehicle = TabletVehicleRecord & {
 }
 
 export async function MatchCompanyNamesToVehicles(vehicles: TabletVehicleRecord[]): Promise<FoundVehicle[]> {
-  const names = new Map((await GetAllCompanyDetails())?.map(({ id, name }) => [id, name]))
+  const names = new Map<number | null, string | null>((await GetAllCompanyDetails())?.map(({ id, name }) => [id, name]))
   return (await GetFleetName_ForFleetId_Recursively(vehicles)).map(vehicle => {
     const companyDataName = names.get(vehicle.companyid)
     return { ...vehicle, companyDataName, companyname: vehicle.companyname || (companyDataName ?? null) }

@@ -9,7 +9,7 @@ export async function vehicleOf(
 ): Promise<CurrentVehicle> {
   const axles = axlesOf(row.osvaxleconfig)
   return {
-    vehicleId: row.id!,
+    vehicleId: row.id,
     vrm: row.vrm,
     make: row.make,
     fleetId: row.fleetid,

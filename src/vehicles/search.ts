@@ -51,5 +51,5 @@ export function GetFleetVehiclesByCompany(companyId: number, typed: string, sear
 /** In all fleets of the company that has this one. Null where there is none. */
 export async function GetVehiclesForFleetAudit(fleetId: Id, typed: string, searchByVrm: boolean, on: Queries = database) {
   const company = await GetCompanyByFleetId(fleetId, on)
-  return company && orNull(await GetFleetVehiclesByCompany(company.id!, typed, searchByVrm, on))
+  return company && orNull(await GetFleetVehiclesByCompany(company.id, typed, searchByVrm, on))
 }

@@ -20,8 +20,12 @@ export const schema = { ...datingTables, ...jobTables, ...queueTables, ...cacheT
 export type TableName = keyof typeof schema
 
 type ClassOf<C> = C extends Column<infer T> ? T : never
+/** An `id` is always a table's key, and never missing. */
+type Missing<C> = C extends 'id' ? never : null
 type Row<T extends Table> = {
-  [C in keyof T['columns']]: ColumnType<ClassOf<T['columns'][C]> | null, ClassOf<T['columns'][C]> | null | undefined, ClassOf<T['columns'][C]> | null>
+  [C in keyof T['columns']]: ColumnType<
+    ClassOf<T['columns'][C]> | Missing<C>, ClassOf<T['columns'][C]> | Missing<C> | undefined, ClassOf<T['columns'][C]> | Missing<C>
+  >
 }
 
 export type Schema = { [Name in TableName]: Row<(typeof schema)[Name]> }

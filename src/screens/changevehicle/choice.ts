@@ -40,7 +40,7 @@ export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname
   setChosenVehicle(null)
   const named = { vehicleId: id, vrm, fleetNumber: fleetnumber, fleetName: fullfleetname }
   show(named)
-  const vehicle = await GetVehicleDataForSelected(id!)
+  const vehicle = await GetVehicleDataForSelected(id)
   if (vehicle) show({ ...named, axles: vehicle.axles })
 }
 

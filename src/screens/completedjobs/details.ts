@@ -22,7 +22,7 @@ async function nameOf(lookUp: (id: Id) => Promise<string | -1>, id: Id): Promise
 }
 
 const tyreOf = async (item: Item) => ({
-  id: item.id!,
+  id: item.id,
   size: await nameOf(GetTyreSize_ForSizeId, item.tyresizeid),
   brand: await nameOf(GetTyreBrandName_ForBrandId, item.tyrebrandid),
   pattern: await nameOf(GetTyrePatternName_ForPatternId, item.tyrepatternid),

@@ -35,7 +35,7 @@ export async function RetriveCompletedJobsFromDatabase(): Promise<CompletedJob[]
   const types = await GetJobTypeDisplayName_All().catch(() => new Map<number, string>())
   const named = await GetFleetName_ForFleetId_Recursively(jobs).catch(() => jobs.map(job => ({ ...job, fullfleetname: unknown })))
   return named.map(job => ({
-    jobId: job.id!,
+    jobId: job.id,
     companyJobId: String(job.companyjobid ?? job.id),
     type: job.jobtypeid === JobType.ScheduledWork && job.isIndividualAudit === 'true'
       ? 'Fleet Audit (Individual Inspection)'

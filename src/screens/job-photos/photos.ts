@@ -32,7 +32,7 @@ export async function SavePhotosLocal(jobId: string, photos: readonly JobPhoto[]
     jobid: jobId, time, image, type: '', position: '', synced: 'false', imageSource: source,
   }))).returning('id'), failure('SavePhotosLocal/SaveNewPhotos', 'Unable to save new photos details', 201, 'job-photos'))
   // They are given in the order of the rows.
-  const ids = stored.map(({ id }) => id!).sort((one, other) => one - other)
+  const ids = stored.map(({ id }) => id).sort((one, other) => one - other)
   unsaved.forEach((photo, place) => (photo.id = ids[place]!))
 }
 

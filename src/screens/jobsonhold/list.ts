@@ -38,7 +38,7 @@ async function LoadCachedJobs(): Promise<Entry[]> {
     .select(['id', 'companyjobid', 'jobtypeid', 'fleetid', 'vehiclevrm', 'lastmodifieddate']).where(isOnHold),
   { ...failure('LoadCachedJobs', 'Failed to read jobs on hold', 203, 'jobsonhold'), alert: 'Failed to read locally cached job details' })
   return (await GetFleetName_ForFleetId_Recursively(jobs)).map(job => ({
-    jobId: job.id!, companyJobId: String(job.companyjobid ?? job.id), jobTypeId: job.jobtypeid!, fleetName: job.fullfleetname,
+    jobId: job.id, companyJobId: String(job.companyjobid ?? job.id), jobTypeId: job.jobtypeid!, fleetName: job.fullfleetname,
     registration: job.vehiclevrm ?? '', lastSynced: timeText(job.lastmodifieddate),
   }))
 }
@@ -64,7 +64,7 @@ async function entries(): Promise<Entry[]> {
 
 const individualInspections = async () =>
   (await all(database.selectFrom('jobs').select('id').where('isIndividualAudit', '=', 'true').where('jobtypeid', '=', JobType.ScheduledWork),
-    failure('CheckJobIndividualInspection', 'Failed to get individual inspections', 205))).map(({ id }) => id!)
+    failure('CheckJobIndividualInspection', 'Failed to get individual inspections', 205))).map(({ id }) => id)
 
 export async function PopulateJobsTable(): Promise<OnHoldJob[]> {
   const jobs = await entries()

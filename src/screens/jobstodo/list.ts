@@ -93,9 +93,9 @@ async function offlineList(): Promise<ToDoList> {
   const jobs = await allDecoded(database.selectFrom('jobs')
     .select(['id', 'companyjobid', 'jobtypeid', 'location', 'drivername', 'drivertelephone', 'additionaldetails', 'scheduleddate']).where(isToDo),
   { ...failure('PopulateToDoList', 'Failed to read accepted job details', 203, 'jobstodo'), alert: 'Failed to read accepted job details from database' })
-  const acceptedJobs = jobs.map(({ id }) => id!)
+  const acceptedJobs = jobs.map(({ id }) => id)
   const listed = jobs.map(job => ({
-    jobId: job.id!, companyJobId: job.companyjobid, jobTypeId: job.jobtypeid!, location: job.location, driverName: job.drivername,
+    jobId: job.id, companyJobId: job.companyjobid, jobTypeId: job.jobtypeid!, location: job.location, driverName: job.drivername,
     driverTelephone: job.drivertelephone, additionalDetails: job.additionaldetails, scheduled: job.scheduleddate,
     vehicleAvailableStart: null, vehicleAvailableEnd: null,
   }))
@@ -122,10 +122,10 @@ const isInHand = ({ status, jobtypeid, isCutShort }: Held) =>
 
 /** Audits and inspections that the fitter had accepted and that are no longer his. */
 async function CheckForRecalledJobs(held: readonly Held[], acceptedJobs: readonly string[]) {
-  const recalled = held.filter(job => job.status === JobStatus.Accepted && !job.isCutShort && !acceptedJobs.includes(job.id!))
+  const recalled = held.filter(job => job.status === JobStatus.Accepted && !job.isCutShort && !acceptedJobs.includes(job.id))
   if (!recalled.length) return
   await transaction(async tx => {
-    for (const { id } of recalled) await DeleteJob_ForJobId(id!, tx)
+    for (const { id } of recalled) await DeleteJob_ForJobId(id, tx)
   })
 }
 
@@ -138,8 +138,8 @@ const untoldJobs = async () => ({
 async function onlineList(available: readonly AvailableJobRecord[], untold: Awaited<ReturnType<typeof untoldJobs>>): Promise<ToDoList> {
   const acceptedOnServer = available.filter(({ jobStatusId }) => countsAsAccepted(jobStatusId)).map(({ jobId }) => String(jobId))
   const held = await heldJobs()
-  const acceptedHere = held.filter(job => job.isToDo && (!isOfAudit(job) || untold.accepted.includes(job.id!))).map(({ id }) => id!)
-  const hidden = [...untold.rejected, ...held.filter(isInHand).map(({ id }) => id!)]
+  const acceptedHere = held.filter(job => job.isToDo && (!isOfAudit(job) || untold.accepted.includes(job.id))).map(({ id }) => id)
+  const hidden = [...untold.rejected, ...held.filter(isInHand).map(({ id }) => id)]
   const acceptedJobs = [...new Set([...acceptedHere, ...acceptedOnServer])]
   await CheckForRecalledJobs(held, acceptedJobs)
   const listed = available.filter(({ jobId }) => !hidden.includes(String(jobId)))

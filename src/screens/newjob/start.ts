@@ -25,7 +25,7 @@ export interface ChosenVehicle {
 }
 
 export const chooseFound = ({ id, fleetid, fullfleetname, vrm, fleetnumber }: FoundVehicle): ChosenVehicle =>
-  ({ is: id!, fleetId: wholeNumber(fleetid), fleetName: fullfleetname, vrm, fleetNumber: fleetnumber })
+  ({ is: id, fleetId: wholeNumber(fleetid), fleetName: fullfleetname, vrm, fleetNumber: fleetnumber })
 
 /** Where the server knows such a vehicle of the fleet, it is that one. */
 export async function chooseEntered(entry: VehicleEntry, fleet: Choice): Promise<ChosenVehicle> {
@@ -64,7 +64,7 @@ export async function ProcessStart({ jobTypeId, location, vehicle: { is, fleetId
     const vehicle = typeof is === 'string' ? await readHeld(is, tx) : await storeEntered(is, fleetId, tx)
     const vrm = vehicle.vrm ?? ''
     return CreateNewJob({
-      jobTypeId, location, fleetId: wholeNumber(vehicle.fleetid), vehicleId: vehicle.id!, startedDate: Date.now(),
+      jobTypeId, location, fleetId: wholeNumber(vehicle.fleetid), vehicleId: vehicle.id, startedDate: Date.now(),
       // The server gets a name in any case, the job has what its vehicle has.
       vrm: isSet(vrm) ? vrm : vehicle.fleetnumber,
     }, answers, { vehiclevrm: words(vrm), drivername: '', vehicleTypeId, osvaxleconfig: vehicle.osvaxleconfig }, tx)

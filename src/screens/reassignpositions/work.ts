@@ -47,13 +47,13 @@ export async function LoadWorkItems(jobId: string, wheelPositions: readonly stri
     .map(({ description }) => description ?? '')
   const isUnassigned = ({ wheelposition }: { wheelposition: string | null }) => wheelposition === UNASSIGNED
   return [...work.filter(isUnassigned), ...work.filter(item => !isUnassigned(item))].map(item => ({
-    id: item.id!,
+    id: item.id,
     type: item.description ?? '',
     size: item.size ?? '',
     brand: item.name ?? '',
     pattern: item.pattern_combined ?? '',
-    servicesSupplied: suppliedWith(item.id!, WorkClass.Services),
-    goodsSupplied: suppliedWith(item.id!, WorkClass.Goods),
+    servicesSupplied: suppliedWith(item.id, WorkClass.Services),
+    goodsSupplied: suppliedWith(item.id, WorkClass.Goods),
     position: wheelPositions.includes(item.wheelposition!) ? item.wheelposition! : UNASSIGNED,
     isTwice: false,
   }))
@@ -86,7 +86,7 @@ function inOrder(chosen: readonly Chosen[], stored: readonly Pick<WorkItem, 'id'
     const { position } = chosen.find(item => item.id === id)!
     const from = lostposition ?? wheelposition ?? ''
     const rank = position === DELETE ? 4 : position === UNASSIGNED ? 3 : lostposition !== null ? 2 : Number(position !== from)
-    return { from, to: position === DELETE ? null : position, workItemId: id!, rank }
+    return { from, to: position === DELETE ? null : position, workItemId: id, rank }
   })
   return moves.sort((one, other) => one.rank - other.rank)
 }

@@ -48,7 +48,7 @@ const unchecked = (description: string) => failure('button_remove on click', des
 /** Sent ones too. */
 export const CheckJobsForVehicle = async (on: Queries = database): Promise<string[]> =>
   (await all(on.selectFrom('jobs').select('id').where(sql`cast(vehicleid as text)`, '=', String(currentJob().vehicle?.vehicleId)),
-    unchecked('Failed to check for axles'))).map(({ id }) => id!)
+    unchecked('Failed to check for axles'))).map(({ id }) => id)
 
 /** The jobs, of those given, that have work on the axle. */
 export async function CheckForWorkitems(jobIds: readonly string[], axleId: number, on: Queries = database): Promise<string[]> {

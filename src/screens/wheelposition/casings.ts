@@ -61,7 +61,7 @@ export async function ProcessCasing(form: WheelForm, { jobId, position }: Wheel,
   const queued = await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)
   const part = removedPart(form)
   if (!part || !becomesCasing(form, part) || (part === 'removed' && !hasRemovedTyre(form))) {
-    if (queued) await DeleteQueuedCasingById(queued.id!, tx)
+    if (queued) await DeleteQueuedCasingById(queued.id, tx)
     return
   }
   const casing = await casingOf(form, part, jobId, otcRefs[part], tx)

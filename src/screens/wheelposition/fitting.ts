@@ -108,7 +108,7 @@ export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Add
   const { jobId, position } = here(form)
   if (entry.kind === 'tyre') {
     const casing = await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)
-    if (casing) await DeleteQueuedCasingById(casing.id!, tx)
+    if (casing) await DeleteQueuedCasingById(casing.id, tx)
   }
   if (entry.kind === 'tyre' || entry.kind === 'wheel') {
     const { id, itemId, uniqueId } = entry.item

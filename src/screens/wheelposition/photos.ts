@@ -81,7 +81,7 @@ export async function PopulateAdditionalPhotos({ jobId, position }: Wheel, form:
   const photos = { held: none, forceTorquePhoto: false }
   const stored = isWorkedOn(form) ? await inPassing(GetPhotoDetailsByJobAndWheelPosition(jobId, position)) : null
   for (const { id, type, image } of stored?.photos ?? []) {
-    if (type !== null && Object.hasOwn(photoKinds, type)) hold(photos, type as PhotoKind, id!, image ?? '')
+    if (type !== null && Object.hasOwn(photoKinds, type)) hold(photos, type as PhotoKind, id, image ?? '')
   }
   return photos
 }

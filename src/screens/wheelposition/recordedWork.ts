@@ -80,7 +80,7 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
   const { identity, isObsolete } = await identityOfFitted(item, on)
   return {
     /** What the next save writes over. */
-    id: item.id!,
+    id: item.id,
     /** Null where only a removed tyre was found. */
     previousType: isPrimary ? item.workitemtypeid : null,
     otcRef: wholeNumber(item.otc_ref),

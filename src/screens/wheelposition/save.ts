@@ -69,7 +69,7 @@ const reasonsOf = (reasons: readonly number[]): Item => (reasons.length > 1
   : { tyreremovalreason: reasons[0] ?? null, additionaltyreremovalreasons: '' })
 
 async function insert(item: Item, location: string, description: string, tx: Queries): Promise<number> {
-  return (await one(tx.insertInto('workitems').values(item).returning('id'), failure(location, description, 201, file)))!.id!
+  return (await one(tx.insertInto('workitems').values(item).returning('id'), failure(location, description, 201, file)))!.id
 }
 
 async function savePrimary(form: WheelForm, wheel: Wheel, existing: (StoredTyre & { id: number | null }) | null, otcRef: number | null, tx: Queries): Promise<number> {

@@ -72,7 +72,7 @@ export function ValidateFields(entries: readonly Entry[]): Entry | null {
 export function answerOf({ question, chosen, text, comment, photo }: Entry, list: ListName, answerDate: Date): VehicleCheckAnswer {
   const isMileage = question.questionType === Mileage
   return {
-    questionId: question.id!,
+    questionId: question.id,
     questionType: question.questionType!,
     answerIsChecked: isMileage ? null : chosen,
     answerIsMileage: isMileage,
