@@ -90,6 +90,8 @@ test('an audit that the server does not know yet is not linked', async () => {
 
 test('the allocation of a job: kept without a connection, unknown when the check fails', async () => {
   expect([await CheckJobAllocation(50_001), await CheckJobAllocation(50_025)]).toEqual([true, false])
+  await control('answers', { path: '/KorvelAPI/JobAllocationCheck', body: null, times: 1 })
+  await expect(CheckJobAllocation(50_001)).rejects.toThrow(CallFailed)
   await control('answers', { path: '/KorvelAPI/JobAllocationCheck', status: 500 })
   await expect(CheckJobAllocation(50_001)).rejects.toThrow(CallFailed)
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })

@@ -164,7 +164,7 @@ export const CompleteOrPauseJob = (parts: Call['parts']) =>
 export const isJobAllocated = endpoint<boolean, [jobId: Field]>(
   '/KorvelAPI/JobAllocationCheck',
   ['apicommon', 'KorvelAPI/JobAllocationCheck'],
-  { fields: jobId => ({ jobId, userId: null }) },
+  { fields: jobId => ({ jobId, userId: null }), take: recordOf<boolean> },
 )
 
 /** Whether the job is still the fitter's. Without a connection it is taken to be. */

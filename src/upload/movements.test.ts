@@ -154,6 +154,15 @@ test('behind a movement that stays wait those of its job and its item; all else 
   expect(await queued()).toEqual([])
 })
 
+test.each([
+  ['the page of somebody on the way', '/LiveStockAPI/MoveItem', '<html>'], ['a refusal to count', '/LiveStockAPI/GetVehicleTransactionCount', undefined],
+])('%s is no refusal of the movement', async (_, path, body) => {
+  await control('answers', { path, status: 404, body })
+  await record('MoveItem_Job')
+  await run()
+  expect([await queued(), prompts.length]).toEqual([['MoveItem_Job'], 0])
+})
+
 test('a movement that the warehouse has no use for ends at last', async () => {
   await control('answers', { path: '/LiveStockAPI/MoveItem', status: 500 })
   await record('MoveItem_Job')

@@ -34,7 +34,9 @@ const close = (movement: StockTransaction, answer?: unknown, also?: (tx: Queries
 const closeRefused = (movement: StockTransaction, error: CallFailed) =>
   close(movement, undefined, () => whenCommitted(() => void alert(stockFailureText(error))))
 
-const isFinal = (error: CallFailed) => [400, 404, 410].includes(error.status) && !(error instanceof WriteFailed && error.count === null)
+/** What was sent was refused, and by the warehouse itself. */
+const isFinal = (error: CallFailed) =>
+  [400, 404, 410].includes(error.status) && !error.unanswered && !(error instanceof WriteFailed && error.count === null)
 
 /** Once nothing waits, the device's count is the warehouse's again. */
 function catchUp(count: number, location: string) {
