@@ -8,9 +8,14 @@ import type { Choice } from '@/database/query'
 import AppSelect from './AppSelect.vue'
 import { useScreen } from './screen'
 
+const back = vi.hoisted(() => ({ now: () => {} }))
+vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => (back.now = pressed) }))
+
 let app: App
+const left = vi.fn(async () => {})
 const search = vi.fn(async (typed: string): Promise<Choice[]> => [{ value: typed, text: `Found ${typed}` }])
 const within = ref(1)
+const required = ref(false)
 const chosen = ref<Choice | null>(null)
 
 beforeEach(() => {
@@ -18,9 +23,9 @@ beforeEach(() => {
   search.mockClear()
   app = createApp(defineComponent({
     setup() {
-      useScreen('index', async () => {})
+      useScreen('index', async () => {}).back.value = left
       return () => h(AppSelect, {
-        name: 'fleet', label: 'Fleet', search, within: within.value, modelValue: chosen.value, 'onUpdate:modelValue': (choice?: Choice | null) => (chosen.value = choice ?? null),
+        name: 'fleet', label: 'Fleet', search, within: within.value, required: required.value, modelValue: chosen.value, 'onUpdate:modelValue': (choice?: Choice | null) => (chosen.value = choice ?? null),
       })
     },
   }))
@@ -87,4 +92,25 @@ test('a failure that the fitter was told of is not told again', async () => {
   await type('fail')
   expect(prompts).toEqual([expect.objectContaining({ text: 'Failed to search' })])
   prompts[0]!.answer(undefined as never)
+})
+
+test('Back closes the open list, and only then leaves the screen', async () => {
+  await type('abc')
+  await lists('Found abc')
+  back.now()
+  await lists()
+  expect(left).not.toHaveBeenCalled()
+  back.now()
+  await vi.waitFor(() => expect(left).toHaveBeenCalledOnce())
+})
+
+test('what is chosen goes with its text, unless it must be given', async () => {
+  for (const [isRequired, remains] of [[true, { value: 1, text: 'Corley' }], [false, null]] as const) {
+    chosen.value = { value: 1, text: 'Corley' }
+    required.value = isRequired
+    await type('')
+    document.querySelector<HTMLInputElement>('#input_fleet')!.blur()
+    await new Promise(passed => setTimeout(passed, 20))
+    expect(chosen.value).toEqual(remains)
+  }
 })

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { createApp, h, type App } from 'vue'
 import { afterEach, expect, test, vi } from 'vitest'
+import { asked, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
@@ -13,11 +14,11 @@ import { useScreen, type Screen } from './screen'
 
 let app: App
 
-function open(start: () => Promise<unknown> = async () => {}): Screen {
+function open(start: () => Promise<unknown> = async () => {}, habits?: Parameters<typeof useScreen>[2]): Screen {
   let screen!: Screen
   app = createApp({
     setup() {
-      screen = useScreen('index', start)
+      screen = useScreen('index', start, habits)
       return () => h('div')
     },
   })
@@ -40,6 +41,17 @@ test('the content shows when the start is done, and a failed start can be tried 
   works = true
   await screen.begin()
   expect(screen.state.value).toBe('shown')
+})
+
+test.each([
+  ['unless the screen says no', { uploads: false }, false],
+  ['under any other', {}, true],
+] as const)('uploads run %s', async (_, habits, run) => {
+  useBackOffice()
+  const screen = open(async () => {}, habits)
+  await vi.waitFor(() => expect(screen.state.value).toBe('shown'))
+  await new Promise(settled => setTimeout(settled, 100))
+  expect((await asked()).some(({ path }) => path.endsWith('SignalHeartbeat'))).toBe(run)
 })
 
 test('an action runs once, whatever is tapped meanwhile', async () => {

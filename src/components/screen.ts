@@ -1,12 +1,13 @@
 import { inject, onMounted, onScopeDispose, provide, shallowRef, type InjectionKey, type ShallowRef } from 'vue'
 import { onBackButton } from '@/device/backButton'
 import { openPage, type ScreenName } from '@/device/page'
-import { alert as tell, ask, leavePrompt } from '@/device/prompts'
+import { alert as tell, ask } from '@/device/prompts'
 import { session, type SessionKey } from '@/device/stores'
 import { WaitForDatabaseUpdateToFinish } from '@/upload/databaseUpdate'
 import { screenIsOpen, screenOpens, StartBackgroundUploadTimer } from '@/upload/timer'
 import { isOver, logFault, provideActions, ScreenLeft, type Actions } from './actions'
 import { commonTexts } from './commonTexts'
+import { topmost } from './layers'
 import { UpdateLanguage, useTexts } from './texts'
 
 export const fade = 500
@@ -18,33 +19,33 @@ export interface Screen extends Actions {
   readonly failure: ShallowRef<unknown>
   /** Where the screen can be left by Back, how. */
   readonly back: ShallowRef<(() => Promise<unknown>) | null>
-  /** What Back does in the dialogs that are open, the topmost last. */
-  readonly dialogs: (() => void)[]
   /** Done when the screen is left, before the next one opens. */
   readonly partings: ((to: ScreenName) => Promise<unknown>)[]
   readonly begin: () => Promise<void>
   readonly isLeft: () => boolean
   /** Runs until the screen is left, the first time at once if told so; a run that takes longer is not overtaken by the next. */
   readonly every: (milliseconds: number, work: () => Promise<unknown>, atOnce?: boolean) => void
-  /** Has uploads run while the screen is shown; `after` follows each run. Some screens count as another. */
-  readonly startUploads: (after?: () => Promise<void>, countsAs?: string) => Promise<void>
   /** Leaves once everything typed is saved. */
   readonly relocate: (to: ScreenName) => Promise<void>
   readonly alert: (text: string, icon?: string) => Promise<void>
-  /** Answered by "Yes" and "No" where the screen has no words of its own. Back says no where the question may be left. */
-  readonly confirm: (text: string, own?: { yes?: string; no?: string; mayLeave?: boolean }) => Promise<boolean>
+  /** Answered by "Yes" and "No" where the screen has no words of its own. Back says no. */
+  readonly confirm: (text: string, own?: { yes?: string; no?: string }) => Promise<boolean>
   readonly remember: (key: SessionKey, value: string) => void
+}
+
+interface Habits {
+  /** What log entries and the next screen know it by, where that is not its name. */
+  pageName?: string
+  /** Uploads run under every screen but those that say no. Some count as another. */
+  uploads?: false | { countsAs?: string; after?: () => Promise<void> }
 }
 
 const key: InjectionKey<Screen> = Symbol('screen')
 
 export const currentScreen = () => inject(key)!
 
-/**
- * The start runs when the screen opens, in the chosen language; until it is done the content is hidden. Log entries know
- * the screen by its page name.
- */
-export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageName: string = name): Screen {
+/** The start runs when the screen opens, in the chosen language; until it is done the content is hidden. */
+export function useScreen(name: ScreenName, start: () => Promise<unknown>, { pageName = name, uploads = {} }: Habits = {}): Screen {
   const common = useTexts(commonTexts)
   const state: Screen['state'] = shallowRef('starting')
   let timers: ReturnType<typeof setInterval>[] = []
@@ -72,7 +73,6 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
     state,
     failure: shallowRef(null),
     back: shallowRef(null),
-    dialogs: [],
     partings: [],
     isLeft: () => left,
 
@@ -90,6 +90,7 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
         if (name !== 'index') await UpdateLanguage()
         await start()
         here()
+        if (uploads) await StartBackgroundUploadTimer(screen.every, uploads.countsAs ?? name, uploads.after)
         show('shown')
       } catch (error) {
         logFault(name, 'start', error)
@@ -118,8 +119,6 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
       timers.push(setInterval(() => void tick(), milliseconds))
       if (atOnce) void tick()
     },
-
-    startUploads: (after, countsAs = name) => StartBackgroundUploadTimer(screen.every, countsAs, after),
 
     async relocate(to) {
       here()
@@ -159,9 +158,8 @@ export function useScreen(name: ScreenName, start: () => Promise<unknown>, pageN
   }
 
   onBackButton(() => {
-    if (leavePrompt()) return
-    const inDialog = screen.dialogs.at(-1)
-    if (inDialog) inDialog()
+    const closeTopmost = topmost()
+    if (closeTopmost) closeTopmost()
     else if (screen.back.value) void screen.action(screen.back.value)()
   })
   onMounted(screen.begin)

@@ -4,7 +4,7 @@ import { shallowReactive } from 'vue'
 interface Kinds {
   /** A text of two parts, with a blank line between, begins in bold. */
   alert: { asks: { text: string; icon?: string }; answer: void }
-  question: { asks: { text: string; yes: string; no: string; mayLeave?: boolean }; answer: boolean }
+  question: { asks: { text: string; yes: string; no: string }; answer: boolean }
   photo: { asks: { source: 'Camera' | 'Gallery' }; answer: string | null }
   scan: { asks: object; answer: string }
 }
@@ -41,13 +41,4 @@ export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Ki
 export function alert(text: string, icon?: string): Promise<void> {
   const same = prompts.find(prompt => prompt.kind === 'alert' && prompt.text === text)
   return same ? (same.answered as Promise<void>) : ask('alert', { text, icon })
-}
-
-/** The device's back button leaves a camera, and a question that may be left; others want their answer. Gives whether anything was asked. */
-export function leavePrompt(): boolean {
-  const [prompt] = prompts
-  if (prompt?.kind === 'photo') prompt.answer(null)
-  if (prompt?.kind === 'scan') prompt.answer('')
-  if (prompt?.kind === 'question' && prompt.mayLeave) prompt.answer(false)
-  return prompt !== undefined
 }
