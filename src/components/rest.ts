@@ -14,19 +14,21 @@ export function useRest() {
   return { resting, rest }
 }
 
-let pressed: PointerEvent | null = null
-const follow = (event: PointerEvent) => void (pressed = event)
+const finger = { x: 0, y: 0, isOver: false }
 
-/** From here on it is known where the finger is. */
+function follow({ clientX: x, clientY: y, target }: PointerEvent) {
+  Object.assign(finger, { x, y, isOver: (target as Element).closest('.q-dialog, .q-menu, dialog') !== null })
+}
+
+/** From here on it is known where the finger is, and whether on something over the screen. */
 export const followFinger = () => addEventListener('pointerdown', follow, { capture: true })
 
 /** What has closed under the finger leaves its place at rest; all else can be pressed at once. */
 export function restUnderFinger() {
-  if (!(pressed?.target as Element | undefined)?.closest('.q-dialog, .q-menu, dialog')) return
+  if (!finger.isOver) return
   const cover = document.createElement('div')
   cover.className = 'cover'
-  const { clientX, clientY } = pressed!
-  Object.assign(cover.style, { left: `${clientX - reach}px`, top: `${clientY - reach}px`, width: `${2 * reach}px`, height: `${2 * reach}px` })
+  Object.assign(cover.style, { left: `${finger.x - reach}px`, top: `${finger.y - reach}px`, width: `${2 * reach}px`, height: `${2 * reach}px` })
   // Neither does the focus go, nor does a tap end on what lies below.
   cover.onmousedown = cover.ontouchstart = (event: Event) => event.preventDefault()
   document.body.append(cover)
