@@ -32,7 +32,7 @@ beforeEach(async () => {
   }])
   const check = ref<Check | null>(null)
   app = createApp(defineComponent(() => {
-    useScreen('home', async () => check.value!.SetMidnightCheckInterval(5 * minutes))
+    useScreen('home', async () => check.value!.SetMidnightCheckInterval(5 * minutes), { uploads: false })
     return () => h(VehicleCheck, { ref: check, signingOut: signingOut.value })
   })).use(Quasar)
   app.mount(document.body.appendChild(document.createElement('div')))
