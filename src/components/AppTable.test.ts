@@ -76,10 +76,10 @@ async function type(text: string) {
 
 const jobs = (count: number) => Array.from({ length: count }, (_, place): Job => ({ id: String(place + 1), fleet: place % 2 ? 'Corley' : `Dunmere's` }))
 
-test('sorted as text, by any column that says something, and equal rows keep their order', async () => {
+test('sorted by numbers and text, by any column that says something, and equal rows keep their order', async () => {
   read = async () => jobs(10)
   await open()
-  expect(ids()).toEqual(['9', '8', '7', '6', '5', '4', '3', '2', '10', '1'])
+  expect(ids()).toEqual(['10', '9', '8', '7', '6', '5', '4', '3', '2', '1'])
   press('#table_heading_fleet button')
   await nextTick()
   expect(ids()).toEqual(['2', '4', '6', '8', '10', '1', '3', '5', '7', '9'])
@@ -96,7 +96,7 @@ test('a search goes through all pages and begins with the first', async () => {
   press('#button_next')
   await vi.waitFor(() => expect(shown('#button_length')).toEqual(['11 to 20 of 24']))
   await type('cor 2')
-  expect(ids()).toEqual(['24', '22', '20', '2', '12'])
+  expect(ids()).toEqual(['24', '22', '20', '12', '2'])
   expect(document.querySelector('#button_length')).toBeNull()
   await type('cor 9')
   expect(shown('.instead')).toEqual(['No matching records found'])
@@ -111,12 +111,12 @@ test('what is picked is in sight: another page, a search or the box above all ch
     await nextTick()
     return picked.value.join(' ')
   }
-  expect([await all(), await all()]).toEqual(['9 8 7 6 5 4 3 2 12 11', ''])
+  expect([await all(), await all()]).toEqual(['12 11 10 9 8 7 6 5 4 3', ''])
   press('.selectjobcheckbox')
   await nextTick()
-  expect([picked.value, await all()]).toEqual([['9'], '9 8 7 6 5 4 3 2 12 11'])
+  expect([picked.value, await all()]).toEqual([['12'], '12 11 10 9 8 7 6 5 4 3'])
   await type('cor')
-  expect(picked.value).toEqual(['8', '6', '4', '2', '12'])
+  expect(picked.value).toEqual(['12', '10', '8', '6', '4'])
   await type('')
   press('#button_next')
   await vi.waitFor(() => expect(picked.value).toEqual([]))
@@ -154,6 +154,16 @@ test('a small phone that is turned on its side shows the table until another pag
   expect(isTable()).toBe(false)
   await turnTo(true, 'portrait-primary')
   expect(isTable()).toBe(true)
+})
+
+test('a slow answer does not take the place of a later one', async () => {
+  const answers: ((jobs: Job[]) => void)[] = []
+  const list = useList({ name: 'index' }, () => new Promise<Job[]>(resolve => answers.push(resolve)))
+  const loads = [list.load(), list.load()]
+  answers[1]!(jobs(2))
+  answers[0]!(jobs(1))
+  await Promise.all(loads)
+  expect(list.rows).toHaveLength(2)
 })
 
 test('what can not be read is no empty list, and is tried again', async () => {

@@ -30,17 +30,21 @@ export interface List<Row> {
 
 /** The rows of an `AppTable`, which shows too that they are read, or that they could not be. */
 export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>): List<Row> {
+  let last = 0
   const list: List<Row> = shallowReactive({
     rows: null,
     failed: false,
     async load() {
+      const own = ++last
       list.rows = null
       list.failed = false
       try {
-        list.rows = await read()
+        const rows = await read()
+        // A slow answer does not take the place of a later one.
+        if (own === last) list.rows = rows
       } catch (error) {
         logFault(screen.name, 'list', error)
-        list.failed = !isOver(error)
+        if (own === last) list.failed = !isOver(error)
       }
     },
   })
