@@ -14,7 +14,7 @@ export const isOver = (error: unknown) => error instanceof ScreenLeft || error i
 /** Nobody is to be told, or the fitter was told already. */
 export const isSettled = (error: unknown) => isOver(error) || (error instanceof Reported && error.shown)
 
-type Work<Values extends unknown[]> = (...values: Values) => Promise<unknown>
+type Work<Values extends unknown[]> = (...values: Values) => unknown
 type Tapped = <Values extends unknown[]>(work: Work<Values>) => (...values: Values) => Promise<void>
 
 /** What the fitter sets off in a screen, or in a dialog over it. All of it settles, and he is told once of what failed. */

@@ -18,7 +18,7 @@ export interface Screen extends Actions {
   readonly state: ShallowRef<'starting' | 'shown' | 'failed' | 'leaving'>
   readonly failure: ShallowRef<unknown>
   /** Where the screen can be left by Back, how. */
-  readonly back: ShallowRef<(() => Promise<unknown>) | null>
+  readonly back: ShallowRef<(() => unknown) | null>
   /** Done when the screen is left, before the next one opens. */
   readonly partings: ((to: ScreenName) => Promise<unknown>)[]
   readonly begin: () => Promise<void>
@@ -45,7 +45,7 @@ const key: InjectionKey<Screen> = Symbol('screen')
 export const currentScreen = () => inject(key)!
 
 /** The start runs when the screen opens, in the chosen language; until it is done the content is hidden. */
-export function useScreen(name: ScreenName, start: () => Promise<unknown>, { pageName = name, uploads = {} }: Habits = {}): Screen {
+export function useScreen(name: ScreenName, start: () => unknown, { pageName = name, uploads = {} }: Habits = {}): Screen {
   const common = useTexts(commonTexts)
   const state: Screen['state'] = shallowRef('starting')
   let timers: ReturnType<typeof setInterval>[] = []
