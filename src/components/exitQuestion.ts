@@ -6,6 +6,4 @@ export interface ExitQuestion {
   icon?: string
   /** Yes deletes. */
   deletes?: boolean
-  /** Only its buttons close it. */
-  stays?: boolean
 }

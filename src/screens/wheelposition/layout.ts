@@ -63,18 +63,17 @@ const ofRoad: readonly Section[] = [
   ...after,
 ]
 
-/** What is looked at first comes before the type of the work, and the middle of the tread before its edge. */
+/** What the type of the work shows stands below it. The middle of the tread comes before its edge. */
 const offRoad: readonly Section[] = [
-  { heading: 'work', fields: [['changewheelposition', 6, 6], ['wheelpositionoverride', 6, 6]] },
-  before,
   {
     heading: 'work',
     fields: [
-      ['pressure', 6, 4], ['repairtype', 6, 4], ['repairreason', 6, 4], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6], ['damagesize', 6, 4], ['worktype', 6, 8],
+      ['changewheelposition', 6, 6], ['wheelpositionoverride', 6, 6], ['worktype', 6, 8], ['pressure', 6, 4], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6],
       ...reasons,
     ],
-    photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'],
   },
+  before,
+  { heading: 'repair', fields: [['repairtype', 6, 4], ['repairreason', 6, 4], ['damagesize', 6, 4]], photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'] },
   removedTyre,
   { heading: 'tyre', fields: [...identity, ['plyrating', 3, 3]] },
   { heading: 'services' },

@@ -6,8 +6,10 @@ import { entered, inspectOnly, set, setSupplied, type } from './changes'
 import { emptyValues, type Key } from './fields'
 import { addStock, readAgain } from './fitting'
 import { isDemanded, isLocked, isMissing, isShown, type WheelForm } from './form'
-import { WheelPositionMandatoryFieldsEntered } from './missing'
+import { sectionsOf } from './layout'
+import { photoForm, WheelPositionMandatoryFieldsEntered } from './missing'
 import { copyFrom, openWheel, PrepopulateRemovedTyreDetails } from './open'
+import { photoKinds } from './photoKinds'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
 import { ofVan } from './stock'
 
@@ -232,6 +234,21 @@ const rules = async (settings: object) => {
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 3, vehicleTypeName: 'Tractor' }))
   company({ EnableVehicleTypes: true })
 }
+
+test('on an agricultural vehicle, too, a repair shows nothing above the type of the work', async () => {
+  await rules({ DamageSize: 0, RepairType: 0, DamageReason: 0, Pressure: 0 })
+  const { form } = await visit()
+  const above = () => {
+    const parts = sectionsOf(form.visit.family).flatMap(({ fields = [], photos = [] }) => [
+      ...fields.map(([key]) => ({ key, isOpen: isShown(form, 'work', key) })),
+      ...photos.map(key => ({ key, isOpen: photoKinds[key].isShown(photoForm(form)) })),
+    ])
+    return parts.slice(0, parts.findIndex(({ key }) => key === 'worktype')).filter(({ isOpen }) => isOpen)
+  }
+  const before = above()
+  await set(form, 'work', 'worktype', 26)
+  expect([above(), shown(form, 'damagesize')]).toEqual([before, ['damagesize']])
+})
 
 test('the type of the vehicle has the last word, and nothing hidden is asked for', async () => {
   await rules({ Brand: 2, Pressure: 0, TreadDepthMiddle: 1, WheelRemoved: 1, ThirtyMinReTorque: 2, DamageSize: 0, DamageReason: 2, TyreServiceable: 0, dotCode: 0 })
