@@ -52,7 +52,7 @@ test('a breakdown is made for a vehicle that the device holds, or for a new one'
   await press(page, 'button_startjob')
   await page.waitForSelector('#modal_areyousure_fleet_onstop')
   await picture(page, 'newjob-onstop')
-  await press(page, 'button_onstop_yes')
+  await press(page, 'button_areyousure_fleet_onstop_yes')
   await page.waitForSelector('#modal_riskassessment')
   // Who goes back gives up the job.
   await page.goBack()
@@ -66,7 +66,7 @@ test('a breakdown is made for a vehicle that the device holds, or for a new one'
   await page.keyboard.press('Enter')
   await page.locator('.holder').first().click()
   await press(page, 'button_startjob')
-  await press(page, 'button_onstop_yes')
+  await press(page, 'button_areyousure_fleet_onstop_yes')
   await passRiskAssessment(page)
   await page.waitForSelector('.vehicle')
   expect(await sql(page, `select location, vehiclevrm from jobs where tabletinitiated = 'true'`)).toEqual([{ location: 'Gate 4', vehiclevrm: known.vrm }])

@@ -1,7 +1,7 @@
 import { inject, onMounted, onScopeDispose, provide, shallowRef, type InjectionKey, type ShallowRef } from 'vue'
 import { onBackButton } from '@/device/backButton'
 import { openPage, type ScreenName } from '@/device/page'
-import { alert as tell, ask } from '@/device/prompts'
+import { alert as tell, ask, type Look } from '@/device/prompts'
 import { session, type SessionKey } from '@/device/stores'
 import { WaitForDatabaseUpdateToFinish } from '@/upload/databaseUpdate'
 import { screenIsOpen, screenOpens, StartBackgroundUploadTimer } from '@/upload/timer'
@@ -29,7 +29,7 @@ export interface Screen extends Actions {
   readonly relocate: (to: ScreenName) => Promise<void>
   readonly alert: (text: string, icon?: string) => Promise<void>
   /** Answered by "Yes" and "No" where the screen has no words of its own. Back says no. */
-  readonly confirm: (text: string, own?: { yes?: string; no?: string }) => Promise<boolean>
+  readonly confirm: (text: string, own?: Look) => Promise<boolean>
   readonly remember: (key: SessionKey, value: string) => void
 }
 

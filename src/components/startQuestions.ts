@@ -1,19 +1,21 @@
 import type { RiskAnswers } from '@/jobs/riskAssessment'
 import { IsFleetOnStop } from '@/reference/fleets'
-import { useDialog } from './dialog'
 import { useRiskAssessment } from './riskAssessment'
 import type { Screen } from './screen'
+
+/** The text is English in every language. */
+export const confirmOnStop = (screen: Screen) =>
+  screen.confirm('This fleet is currently on stop. Are you sure you want to continue?', { name: 'fleet_onstop', yes: 'Yes', no: 'No' })
 
 /** What is asked before a job is made. The screen shows them by `StartQuestions`. */
 export function useStartQuestions(screen: Screen) {
   const { riskForm, assessRisks } = useRiskAssessment(screen)
-  const onStop = useDialog<true, boolean>()
 
   /** Gives what is stored with the job; null where it must not start, or is not to. */
   async function ask(fleetId: number | null, jobTypeId: number): Promise<RiskAnswers | null> {
-    if ((await IsFleetOnStop(fleetId)) && !(await onStop.ask(true))) return null
+    if ((await IsFleetOnStop(fleetId)) && !(await confirmOnStop(screen))) return null
     return assessRisks(jobTypeId)
   }
 
-  return { onStop, riskForm, ask }
+  return { riskForm, ask }
 }

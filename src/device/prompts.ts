@@ -1,10 +1,22 @@
 import { shallowReactive } from 'vue'
 
+/** Of a question, where it has more than "Yes" and "No". */
+export interface Look {
+  yes?: string
+  no?: string
+  /** The dialog is `modal_areyousure_` and this; its text and buttons are named after it too. */
+  name?: string
+  /** On its Yes. */
+  icon?: string
+  /** Yes deletes. */
+  deletes?: boolean
+}
+
 /** What the app asks of the person, and what comes back. */
 interface Kinds {
   /** A text of two parts, with a blank line between, begins in bold. */
   alert: { asks: { text: string; icon?: string }; answer: void }
-  question: { asks: { text: string; yes: string; no: string }; answer: boolean }
+  question: { asks: Look & { text: string; yes: string; no: string }; answer: boolean }
   photo: { asks: { source: 'Camera' | 'Gallery' }; answer: string | null }
   scan: { asks: object; answer: string }
 }
