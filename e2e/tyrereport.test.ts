@@ -75,7 +75,7 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
       await page.locator('.options .q-item', { hasText: text }).first().click()
     }
     for (const [field, text] of Object.entries({ loadindex: loadIndex!, speedrating: speedRating! })) {
-      await page.click(`#div_${field}`)
+      await page.click(`#div_${field} .label`)
       await page.locator('.options .q-item', { hasText: text }).first().click()
     }
     await page.locator('#input_dotcode').pressSequentially('03182')

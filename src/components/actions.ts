@@ -48,6 +48,8 @@ export function actionsBeside(file: string, isLeft: () => boolean): Actions {
   let lastSave = Promise.resolve()
   let waiting = 0
   let failed = false
+  /** While a save is begun. */
+  let isBegun = false
 
   async function tell(location: string, error: unknown) {
     logFault(file, location, error)
@@ -72,7 +74,14 @@ export function actionsBeside(file: string, isLeft: () => boolean): Actions {
 
     save: work => async (...values) => {
       if (!waiting++) failed = false
-      lastSave = lastSave.then(() => work(...values)).then(() => {}, (error: unknown) => {
+      lastSave = lastSave.then(() => {
+        isBegun = true
+        try {
+          return work(...values)
+        } finally {
+          isBegun = false
+        }
+      }).then(() => {}, (error: unknown) => {
         failed = true
         void tell('save', error)
       }).finally(() => waiting--)
@@ -80,6 +89,7 @@ export function actionsBeside(file: string, isLeft: () => boolean): Actions {
     },
 
     async saved() {
+      if (isBegun) throw new Error('A save would wait for itself: what leaves the screen is an action')
       if (!waiting) return
       while (waiting) await lastSave
       if (failed) throw new Reported('A field was not saved', true)

@@ -167,3 +167,9 @@ test('saves run in order and none is dropped; an action waits for them, and is g
   await screen.action(slow('again', 1))()
   expect(ran.slice(4)).toEqual(['again'])
 })
+
+test('a save that leaves the screen fails instead of waiting for itself', async () => {
+  const screen = open()
+  await screen.save(() => screen.relocate('index'))()
+  expect(shown()).toEqual(['That did not work. Please try again.'])
+})
