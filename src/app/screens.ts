@@ -2,6 +2,7 @@ import type { Component } from 'vue'
 import type { ScreenName } from '@/device/page'
 import ChangeVehicle from '@/screens/changevehicle/ChangeVehicle.vue'
 import CompletedJobs from '@/screens/completedjobs/CompletedJobs.vue'
+import DatabaseEditor from '@/screens/databaseeditor/DatabaseEditor.vue'
 import Home from '@/screens/home/Home.vue'
 import Index from '@/screens/index/Index.vue'
 import JobMain from '@/screens/job-main/JobMain.vue'
@@ -16,11 +17,13 @@ import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue
 import Schema from '@/screens/schema/Schema.vue'
 import Settings from '@/screens/settings/Settings.vue'
 import TyreReport from '@/screens/tyrereport/TyreReport.vue'
+import ViewLogs from '@/screens/viewlogs/ViewLogs.vue'
 import WheelPosition from '@/screens/wheelposition/WheelPosition.vue'
 
 export const screens: Record<ScreenName, Component> = {
   changevehicle: ChangeVehicle,
   completedjobs: CompletedJobs,
+  databaseeditor: DatabaseEditor,
   home: Home,
   index: Index,
   'job-main': JobMain,
@@ -35,5 +38,6 @@ export const screens: Record<ScreenName, Component> = {
   schema: Schema,
   settings: Settings,
   tyrereport: TyreReport,
+  viewlogs: ViewLogs,
   wheelposition: WheelPosition,
 }

@@ -7,10 +7,12 @@ export interface Column<Row> {
   /** Its heading is `table_heading_` and this, and its cells can be filled by the slot of this name. */
   name: string
   heading: string
-  /** What a card calls it, where that is not the heading. */
+  /** What a card calls it, where that is not the heading; an empty one leaves the value alone. */
   label?: string
   /** What is shown, searched and sorted. A column of buttons has none. */
   text?: (row: Row) => string
+  /** What it is sorted by, where that is not its text. */
+  sortedBy?: (row: Row) => string
   /** The title heads a card, what is loud stands out, an id is cut off where it is too long, and a text keeps its lines. */
   look?: 'title' | 'loud' | 'id' | 'lines'
 }

@@ -34,8 +34,8 @@ export interface Screen extends Actions {
 }
 
 interface Habits {
-  /** What log entries and the next screen know it by, where that is not its name. */
-  pageName?: string
+  /** What log entries and the next screen know it by, where that is not its name. A tool has none: it stands for the screen that opened it. */
+  pageName?: string | null
   /** Uploads run under every screen but those that say no. Some count as another. */
   uploads?: false | { countsAs?: string; after?: () => Promise<void> }
 }
@@ -85,7 +85,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
         if (state.value === 'starting') state.value = outcome
       }
       try {
-        session.set('currentPage', pageName)
+        if (pageName) session.set('currentPage', pageName)
         // The sign-in screen has to make the database ready first.
         if (name !== 'index') await UpdateLanguage()
         await start()

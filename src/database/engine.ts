@@ -23,11 +23,12 @@ interface Autocommit {
 export function execute(sqlite3: Sqlite3Static, open: Database, sql: string, parameters: readonly unknown[], inside = false): Answer {
   if (inside && (sqlite3.capi as unknown as Autocommit).sqlite3_get_autocommit(open)) throw new Error('The transaction has been undone')
   const rows: Answer['rows'] = []
+  const before = open.changes(true)
   open.exec({
     sql,
     bind: parameters.length ? (parameters as Value[]) : undefined,
     rowMode: 'object',
     resultRows: rows,
   })
-  return { rows, changes: open.changes(), insertId: Number(sqlite3.capi.sqlite3_last_insert_rowid(open)) }
+  return { rows, changes: open.changes(true) - before, insertId: Number(sqlite3.capi.sqlite3_last_insert_rowid(open)) }
 }

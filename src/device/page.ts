@@ -4,6 +4,7 @@ import { shallowRef } from 'vue'
 export const screenNames = [
   'changevehicle',
   'completedjobs',
+  'databaseeditor',
   'home',
   'index',
   'job-main',
@@ -18,6 +19,7 @@ export const screenNames = [
   'schema',
   'settings',
   'tyrereport',
+  'viewlogs',
   'wheelposition',
 ] as const
 
