@@ -28,6 +28,8 @@ export interface List<Row> {
   rows: readonly Row[] | null
   failed: boolean
   load: () => Promise<void>
+  /** Reads them anew; those in sight stay until then. */
+  renew: () => Promise<void>
 }
 
 /** The rows of an `AppTable`, which shows too that they are read, or that they could not be. */
@@ -37,8 +39,11 @@ export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<r
     rows: null,
     failed: false,
     async load() {
-      const own = ++last
       list.rows = null
+      await list.renew()
+    },
+    async renew() {
+      const own = ++last
       list.failed = false
       try {
         const rows = await read()

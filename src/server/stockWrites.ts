@@ -40,6 +40,10 @@ export async function sendAgainOnConflict<Answer>(send: () => Promise<Answer>): 
   }
 }
 
+let taken = 0
+/** How many writes the warehouse has taken. What it said of the van's stock before the last one is old. */
+export const writesTaken = () => taken
+
 interface Write<Answer> extends Pick<Call, 'tokenIn' | 'answer'> {
   /** The name that the log knows it by, where it is not the endpoint's. */
   location?: string
@@ -52,6 +56,7 @@ const write =
     withTransactionCount(async TransactionCount => {
       const call: Call = { path: `/LiveStockAPI/${path}`, form: 'form', tokenIn: 'address', ...form, take, fields: { ...fields, TransactionCount } }
       const answer = await callServer<Answer>(call, 'apicommon', location)
+      taken++
       device.set('wmsCurrentTransactionCount', String(TransactionCount + 1))
       return answer
     })

@@ -3,7 +3,9 @@ import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
+import { UnloadItem } from '@/server/stockWrites'
 import { UpdateCache_AncillaryStock } from './addOnItems'
+import { ReloadVan } from './vanReload'
 import { InsertVehicleStock, RefreshVehicleContainer, UpdateCache_VehicleStock } from './vanStock'
 
 const item = (ItemId: number, given: Partial<WarehouseItem> = {}): WarehouseItem => ({
@@ -99,11 +101,41 @@ describe('the refresh from the warehouse', () => {
       expect([await refreshed, await held()]).toEqual([false, [[8]]])
     })
 
+  test('leaves what was unloaded while it came', async () => {
+    await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 200 })
+    await answers('/LiveStockAPI/GetVehicleTransactionCount', 5)
+    await answers('/LiveStockAPI/UnloadItem', true)
+    const refreshed = RefreshVehicleContainer()
+    await UnloadItem({ ItemId: 9 })
+    expect([await refreshed, await held()]).toEqual([false, [[8]]])
+  })
+
+  test('is one at a time; who asks meanwhile gets the next', async () => {
+    await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 100, times: 1 })
+    const first = ReloadVan()
+    await expect.poll(asked).not.toEqual([])
+    const [second, third] = [ReloadVan(), ReloadVan()]
+    expect([await first, await held()]).toEqual([null, [[9]]])
+    await rows(queue)
+    expect(await second).toMatch('Until the Upload Queue has Processed')
+    expect(third).toBe(second)
+    await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })
+    expect(await ReloadVan()).toBe('Unable to connect to server!')
+  })
+
   test('leaves all where it fails', async () => {
     await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 500 })
     await expect(RefreshVehicleContainer()).rejects.toThrow()
     expect(await held()).toEqual([[8]])
   })
+})
+
+test('a row keeps its number while its item is the same', async () => {
+  await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, jobId) values (3, 1, 1001, '7'), (4, 1, 1001, null), (5, 2, 1, null), (9, 6, 1006, null)`)
+  await UpdateCache_VehicleStock([item(1), item(2), item(3), item(1, { UniqueId: 5 })])
+  expect(await rows('select id, itemId, uniqueId, jobId from cache_vehiclestock order by id')).toEqual([
+    [4, 1, 1001, null], [10, 2, 1002, null], [11, 3, 1003, null], [12, 1, 5, null],
+  ])
 })
 
 test('loaded stock is free, or for its job, but never fitted', async () => {

@@ -9,6 +9,7 @@ import { asSent, id, latest, rowsInPlace, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import { GetCountOfItemsInUploadQueue } from '@/jobs/counts'
 import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
+import { writesTaken } from '@/server/stockWrites'
 import { UpdateVehicleStock_SetAncillaryFlagByStockIds } from './addOnItems'
 
 const textOrNull = (value: string | number | boolean | null | undefined) => (value === null || value === undefined ? null : String(value))
@@ -49,8 +50,24 @@ const casings: List<'cache_casings', WarehouseItem> = {
 
 const location = 'UpdateCache_VehicleStock'
 
-const insertsOf = <Name extends TableName>({ table, columns, row }: List<Name, WarehouseItem>, items: readonly WarehouseItem[]) =>
-  insertRows('insert', table, columns, rowsInPlace(items, row, location))
+/** The van's stock, where each row keeps its number while its item is the same. */
+async function insertsOfStock(items: readonly WarehouseItem[], tx: Queries) {
+  const keyOf = (itemId: unknown, uniqueId: unknown) => `${Number(itemId)} ${Number(uniqueId)}`
+  const held = await all(tx.selectFrom('cache_vehiclestock').select(['id', 'itemId', 'uniqueId']).where('itemId', 'in', items.map(({ ItemId }) => ItemId)),
+    failure(location, 'Failed to read the stock held', 205))
+  const ids = new Map(held.map(({ id, itemId, uniqueId }) => [keyOf(itemId, uniqueId), id]))
+  const row = (item: WarehouseItem) => {
+    const key = keyOf(item.ItemId, item.UniqueId)
+    const held = ids.get(key) ?? null
+    ids.delete(key)
+    return [held, ...vanStock.row(item)]
+  }
+  const rows = rowsInPlace(items, row, location)
+  return {
+    inserts: insertRows('insert or replace', vanStock.table, ['id', ...vanStock.columns], rows),
+    kept: rows.flatMap(([id]) => (id === null ? [] : Number(id))),
+  }
+}
 
 /** What the warehouse has yet to hear of, by the items' ids; add-on items that it has yet to make by their rows'. */
 async function readUntold(tx: Queries) {
@@ -64,7 +81,7 @@ async function readUntold(tx: Queries) {
 
 /**
  * Replaces all that the device holds of the van's stock and casings, or nothing. What a movement names that still waits for the
- * warehouse stays as the device has it: its row with its id, or gone. The new rows have ids that no old one had.
+ * warehouse stays as the device has it: its row with its id, or gone. New rows have ids that no old one had.
  */
 export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], on: Queries = database) {
   void logInfo({
@@ -78,19 +95,22 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
     const last = await one(tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
       failure(location, 'Failed to read the stock held', 205))
     const known = items.filter(({ ItemId }) => !itemIds.includes(ItemId))
+    const { inserts, kept } = await insertsOfStock(known.filter(({ IsCasing }) => !IsCasing), tx)
     await SqliteBatchTransaction([
-      ...insertsOf(vanStock, known.filter(({ IsCasing }) => !IsCasing)),
-      tx.deleteFrom('cache_vehiclestock').where('id', '<=', last?.id ?? 0).where('itemId', 'not in', itemIds).where('id', 'not in', addOnIds).compile(),
+      ...inserts,
+      tx.deleteFrom('cache_vehiclestock').where('id', '<=', last?.id ?? 0).where('itemId', 'not in', itemIds).where('id', 'not in', [...addOnIds, ...kept])
+        .compile(),
       tx.deleteFrom('cache_casings').where('itemId', 'not in', itemIds).compile(),
-      ...insertsOf(casings, latest(known.filter(({ IsCasing }) => IsCasing), ({ ItemId }) => ItemId, location)),
+      ...insertRows('insert', casings.table, casings.columns,
+        rowsInPlace(latest(known.filter(({ IsCasing }) => IsCasing), ({ ItemId }) => ItemId, location), casings.row, location)),
     ], tx)
     await UpdateVehicleStock_SetAncillaryFlagByStockIds(tx)
   }, on)
 }
 
-/** How many movements the warehouse has taken. */
-const countTold = (on: Queries) =>
-  count('livestock_transactions', timedFailure('RefreshVehicleContainer', 'Failed to get transactions'), on, sql`sent = 'true'`)
+/** How much the warehouse has taken, at once or from the queue. */
+const countTold = async (on: Queries) =>
+  writesTaken() + await count('livestock_transactions', timedFailure('RefreshVehicleContainer', 'Failed to get transactions'), on, sql`sent = 'true'`)
 
 /** Brings the van's stock as the warehouse has it; false where something waits for upload, or has gone there meanwhile: all stays. */
 export async function RefreshVehicleContainer(): Promise<boolean> {

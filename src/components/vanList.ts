@@ -1,0 +1,30 @@
+import { computed, ref } from 'vue'
+import { ReloadVan } from '@/stock/vanReload'
+import { logFault } from './actions'
+import { useList } from './list'
+import type { Screen } from './screen'
+
+/** What the van carries: what the device knows shows at once, and what the warehouse has takes its place when it comes. */
+export function useVanList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>) {
+  const list = useList(screen, read)
+  const reloads = ref(0)
+
+  return {
+    list,
+    isReloading: computed(() => reloads.value > 0),
+    /** Never fails. Gives why nothing came, or null. */
+    async reload(): Promise<string | null> {
+      reloads.value++
+      try {
+        await list.renew()
+        return await ReloadVan()
+      } catch (error) {
+        logFault(screen.name, 'reload', error)
+        return null
+      } finally {
+        await list.renew()
+        reloads.value--
+      }
+    },
+  }
+}
