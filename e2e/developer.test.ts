@@ -20,7 +20,7 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer reads the
   await sql(page, `delete from log`)
   for (let id = 1; id <= 12; id++) {
     await sql(page, `insert into log values (?, ?, 'uploadqueue', 'SendQueueItem', ?, ?, 'Failed to send queue item: the server answered 500', ?, ?)`,
-      [id, time - id * 1000, String(id % 2 === 1), String(id % 3 === 1), '{%22status%22:500,%22response%22:%22Violation of %27PK_JobPhotos%27%22}', id % 2 ? 500 : null])
+      [id, time - id * 24 * 60 * 60_000, String(id % 2 === 1), String(id % 3 === 1), '{%22status%22:500,%22response%22:%22Violation of %27PK_JobPhotos%27%22}', id % 2 ? 500 : null])
   }
   await openSettings(page)
   await press(page, 'button_viewlogs')
@@ -29,6 +29,14 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer reads the
   await press(page, 'button_refreshtable')
   await page.waitForSelector('#table_logs')
   await picture(page, 'viewlogs', { upright: true })
+  if (size === tablet) {
+    // By time, not by the name of the day.
+    for (const way of ['ascending', 'descending']) {
+      await press(page, 'table_heading_datetime button')
+      await page.waitForSelector(`#table_heading_datetime[aria-sort=${way}]`)
+    }
+    expect(await page.locator('#table_logs td:first-child').allTextContents()).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
+  }
   await page.getByRole('button', { name: 'Details' }).first().click()
   expect(await page.textContent('#textarea_details')).toBe(`{"status":500,"response":"Violation of 'PK_JobPhotos'"}`)
   await picture(page, 'viewlogs-details')
@@ -52,9 +60,15 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer reads the
 
 test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer builds a query, runs it and saves what it gives', async (_, size) => {
   const page = await openApp(await device(size))
+  const unlock = async () => {
+    for (let tap = 0; tap < 7; tap++) await page.click('.logo')
+    await page.getByText('Developer Mode Enabled!').waitFor()
+  }
+  await unlock()
+  expect([await sql(page, `select count(*) as jobs from jobs`), await page.locator('#btn_databaseeditor').count()]).toEqual([[{ jobs: 0 }], 0])
   await signIn(page)
   await signOut(page)
-  for (let tap = 0; tap < 7; tap++) await page.click('.logo')
+  await unlock()
   await picture(page, 'signin-developer')
   await press(page, 'btn_databaseeditor')
   await page.waitForSelector('#all.shown #button_runquery')
