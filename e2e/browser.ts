@@ -96,6 +96,13 @@ export async function choose(page: Page, name: string, text?: string) {
   await page.locator('.options').waitFor({ state: 'detached' })
 }
 
+/** In a select that searches. */
+export async function search(page: Page, name: string, typed: string) {
+  await page.fill(`#input_${name}`, typed)
+  await page.locator('.options .q-item', { hasText: typed }).first().click()
+  await page.locator('.options').waitFor({ state: 'detached' })
+}
+
 /** One of the stand-in's doors. */
 export async function control(door: 'requests' | 'answers' | 'reset', body?: unknown): Promise<unknown> {
   const answer = await fetch(`${address()}control/${door}`, {

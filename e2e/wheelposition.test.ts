@@ -1,16 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, device, openApp, openJob, openWheel, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { choose, device, openApp, openJob, openWheel, picture, search, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
 const jobId = '50054'
-
-async function search(page: Page, name: string, typed: string) {
-  await page.fill(`#input_${name}`, typed)
-  await page.locator('.options .q-item', { hasText: typed }).first().click()
-  await page.locator('.options').waitFor({ state: 'detached' })
-}
 
 const refuse = async (page: Page, text: string) => {
   await page.getByText(text).waitFor()

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, device, isHome, openApp, openJob, openWheel, picture, signInWithVan, signOut, sql, tablet, useBrowser } from './browser'
+import { choose, device, isHome, openApp, openJob, openWheel, picture, search, signInWithVan, signOut, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -22,9 +22,8 @@ const refuse = async (page: Page, text: string) => {
 
 /** Beside the tyre, for a fit. */
 async function fillWheel(page: Page) {
-  await page.click('#btn30MinRetorque_yes')
+  await page.click('#btn30MinRetorque_no')
   await page.click('#btnWheelRemoved_no')
-  await page.click('#checkbox_notyreremoved')
   for (const key of ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber']) if (await page.isEnabled(`#input_${key}`, { timeout: 500 }).catch(() => false)) await page.fill(`#input_${key}`, '12')
 }
 
@@ -58,6 +57,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await openWheel(page, 'A1')
   await choose(page, 'worktype', 'Tyre Fit')
   await fillWheel(page)
+  await page.click('#checkbox_notyreremoved')
   await page.click('#button_save')
   await refuse(page, 'A Tyre Stock Item Must be Allocated.')
   await scan(page, '#btn_scan_stock_tyre', 'nothing')
@@ -114,7 +114,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await picture(page, 'wheelstock-delete')
   await page.click('#button_deletestock_yes')
   await page.locator('#table_stockadded li', { hasText: 'NUT32' }).waitFor({ state: 'detached' })
-  await page.click('#btnWheelRemoved_no')
+  for (const question of ['btn30MinRetorque', 'btnWheelRemoved']) await page.click(`#${question}_no`)
   await page.click('#checkbox_changewheelposition')
   await choose(page, 'wheelpositionoverride', 'B1')
   await save(page)
@@ -136,7 +136,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await signOut(page)
 }, 240_000)
 
-test('what was chosen on a tablet is still there after the app has ended, and goes to the wheel with the save', async () => {
+test('a casing is fitted again on a tablet, also after the app has ended; of the tyre that came off the warehouse makes another', async () => {
   const page = await openApp(await device(tablet))
   await signInWithVan(page)
   await openJob(page, jobId)
@@ -161,8 +161,37 @@ test('what was chosen on a tablet is still there after the app has ended, and go
   await openWheel(page, 'A1')
   const serial = await page.inputValue('#input_serialnumber')
   expect([serial, await page.isDisabled('#input_serialnumber'), await page.locator('#table_stockadded tbody tr').count()]).toEqual(['CS 841', true, 1])
+  await page.click('#button_removedtyredetails_show')
+  await page.click('#div_removedtyredetails_tyreremovalreason .label')
+  await page.click('.options .q-item:has-text("Worn")')
+  await page.click('#div_heading_removedtyredetails')
+  await choose(page, 'removedtyredetails_casingdestination', 'Retread')
+  const [product] = await sql(page, `select brands.name as brand, size, pattern_combined as pattern, loadIndex as loadindex, speedRating as speedrating
+    from cache_otclinks as links join cache_tyrebranddata as brands on brands.id = links.brandid join cache_tyresizedata as sizes on sizes.id = links.sizeid
+    join cache_tyrepatterndata as patterns on patterns.id = links.patternid where links.brandid = 1 and loadIndex <> '' and speedRating <> '' limit 1`)
+  for (const field of ['damagesize', 'serialnumber', 'treaddepthmiddle']) await page.fill(`#input_removedtyredetails_${field}`, '3')
+  for (const field of ['brand', 'size', 'pattern']) await search(page, `removedtyredetails_${field}`, String(product![field]))
+  for (const field of ['loadindex', 'speedrating']) await choose(page, `removedtyredetails_${field}`, String(product![field]))
+  for (const field of ['removalreason', 'casingstockid']) await choose(page, `removedtyredetails_${field}`)
+  await page.click('#checkbox_removedtyredetails_nocasingbarcode')
+  const barcode = await page.inputValue('#input_removedtyredetails_casingbarcode')
+  await picture(page, 'wheelstock-removed')
+  await page.click('#button_removedtyredetails_done')
   await save(page)
   expect(await sql(page, 'select casingSerialNumber, wheelPosition from cache_casings where jobId = ?', [jobId])).toEqual([{ casingSerialNumber: serial, wheelPosition: 'A1' }])
   await isUploaded(page)
   expect((await inWarehouse(page)).filter(([, position]) => position)).toHaveLength(1)
-}, 180_000)
+
+  await sql(page, `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '450001' where id = ?`, [jobId])
+  await sql(page, `insert into photos (jobid, type, image, synced) values (?, 'VehicleReg', 'data:', 'true')`, [jobId])
+  await page.evaluate(() => window.brenlow.openPage('wheelposition'))
+  await page.click('#all.shown #button_cancel')
+  await page.click('#all.shown #button_send')
+  await page.click('#button_areyousure_complete_yes')
+  // The tyre that was taken for the job goes back to the van.
+  await page.getByText('There is stock allocated for this job that has not been fitted.').waitFor()
+  await page.getByRole('button', { name: 'Yes' }).click()
+  await isHome(page)
+  await isUploaded(page)
+  expect([await inWarehouse(page), await sql(page, 'select casingSerialNumber from cache_casings where casingBarcode = ?', [barcode])]).toEqual([[], [{ casingSerialNumber: '3' }]])
+}, 240_000)

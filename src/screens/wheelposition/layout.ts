@@ -96,6 +96,6 @@ const depths: readonly Cell<Key<'removed'>>[] = [['treaddepthouter', 2, 3], ['tr
 export const removedLayout = (family: Visit['family']): readonly Cell<Key<'removed'>>[] => [
   ['tyreremovalreason', 6, 6], ['othertyreremovalreason', 6, 6], ['damagesize', 6, 6], ['removalreason', 6, 6], ['casingdestination', 6, 6],
   ['brand', 6, 6], ['size', 6, 6], ['pattern', 6, 6], ['loadindex', 3, 3], ['speedrating', 3, 3], ['neworremould', 3, 4], ['hasbeenregrooved', 3, 4],
-  ['plyrating', 6, 4], ['serialnumber', 4, 4], ['dotcode', 2, 3], ['casingstockid', 6, 12], ...family === 'default' ? depths : depths.toReversed(),
+  ['plyrating', 6, 4], ['serialnumber', 4, 4], ['dotcode', 2, 3], ...family === 'default' ? depths : depths.toReversed(), ['casingstockid', 6, 12],
   ['casingbarcode', 6, 7], ['nocasingbarcode', 6, 5], ['thirdpartycasingbarcode', 6, 7], ['tyrecondition', 6, 5], ['additionaldetails', 6, 12],
 ]
