@@ -1,8 +1,9 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
-import { all, count, one, run } from '@/database/query'
+import { all, allDecoded, count, one, run } from '@/database/query'
 import { id, wholeWriter } from '@/database/rows'
+import { GetOtcProductByOtcRef } from '@/reference/products'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
 
 const replaceStockIds = wholeWriter({
@@ -43,6 +44,46 @@ export const InsertOstivCustomerDetails = wholeWriter({
     customer.LedgerCustomerCode || customer.CustomerCode,
   ],
 })
+
+/** All on the van, fitted or not. */
+export const GetCasings = (on: Queries = database) =>
+  allDecoded(on.selectFrom('cache_casings').selectAll(), timedFailure('GetCasings', 'Failed to get casings'))
+
+export type Casing = Awaited<ReturnType<typeof GetCasings>>[number]
+
+/** Adds whose each is. Without its fleet or the fleet's company, both are unknown. */
+export async function PopulateCasingsToDisplay(casings: readonly Casing[], on: Queries = database) {
+  const owners = await allDecoded(
+    on.selectFrom('cache_fleetdata').innerJoin('cache_companydata', 'cache_companydata.id', 'cache_fleetdata.companyid')
+      .select(['cache_fleetdata.id', 'fullname as fleetName', 'cache_companydata.name as companyName'])
+      .where('cache_fleetdata.id', 'in', casings.map(({ fleetId }) => Number(fleetId))),
+    timedFailure('PopulateCasingsToDisplay', 'Failed to get the owners of the casings')).catch(() => [])
+  return casings.map(casing => {
+    const { fleetName, companyName } = owners.find(({ id }) => id === Number(casing.fleetId)) ?? {}
+    return { ...casing, fleetName: fleetName ?? 'N/A', companyName: companyName ?? 'N/A' }
+  })
+}
+
+export type ShownCasing = Awaited<ReturnType<typeof PopulateCasingsToDisplay>>[number]
+
+export type ReceivedCasing = Pick<Casing,
+  | 'itemId' | 'casingStockId' | 'casingStockCode' | 'casingDescription' | 'casingBarcode' | 'casingBarcodeId' | 'casingSerialNumber'
+  | 'fleetId' | 'ledgerFleetId' | 'otcRef'>
+
+/** One that another van has handed over. It is free; what tyre it is says its product. */
+export async function InsertCasing(casing: ReceivedCasing, on: Queries = database) {
+  const { brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete } = await GetOtcProductByOtcRef(casing.otcRef, on) ?? {}
+  await run(on.insertInto('cache_casings').values({ ...casing, brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete }),
+    timedFailure('InsertCasing', 'Failed to insert casing'))
+}
+
+export const GetCasingByItemId = (itemId: number, on: Queries = database) =>
+  one(on.selectFrom('cache_casings').selectAll().where('itemId', '=', itemId),
+    timedFailure('GetCasingByItemId', `Failed to get casing for Item ID ${itemId}`))
+
+/** It has left the van. */
+export const DeleteCasingByItemId = (itemId: number, on: Queries = database) =>
+  run(on.deleteFrom('cache_casings').where('itemId', '=', itemId), timedFailure('DeleteCasingByItemId', 'Failed to delete casing'))
 
 /** Those on the van that are fitted to no job. */
 export const GetCasingsCount = (on: Queries = database) =>

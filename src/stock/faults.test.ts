@@ -4,10 +4,15 @@ import type { WarehouseItem } from '@/server/stock'
 import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from './jobStock'
 import { moveJobStock } from './positions'
 import { CancelLiveStock, ProcessJobStockCancellation, returnUnfittedTyres } from './returns'
+import { casingGoods, receiveItems, sendItems, stockGoods, type CasingCode, type StockCode } from './transfers'
 import { UpdateCache_VehicleStock } from './vanStock'
 
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const anew = { ItemId: 503, UniqueId: 903, StockId: 5, StockCode: 'M1', StockType: 'M' } as WarehouseItem
+
+const otherVan = { depotId: '12', destination: 'VAN302' }
+const stockCode = { iId: 503, sId: 5, uId: 903, dId: null } as StockCode
+const casingCode = { cId: 601, sId: 31, dId: null } as CasingCode
 
 const held = () => Promise.all([
   rows('select id, itemId, stockCode, jobId, wheelPosition from cache_vehiclestock order by id'),
@@ -25,6 +30,10 @@ test.each([
   ['removed tyres become casings', () => ProcessCasingsToSend('7', live)],
   ['two wheels change places', () => moveJobStock('7', [{ from: 'A1', to: 'B1' }, { from: 'B1', to: 'A1' }], live)],
   ['the work of a wheel is deleted', () => moveJobStock('7', [{ from: 'A1', to: null }], live)],
+  ['stock goes to another van', () => sendItems(stockGoods, [stockCode, { ...stockCode, iId: 502, uId: 902 }], otherVan)],
+  ['a casing goes to another van', () => sendItems(casingGoods, [casingCode], otherVan)],
+  ['stock comes from another van', () => receiveItems(stockGoods, [{ ...stockCode, iId: 504 }, { ...stockCode, iId: 506 }])],
+  ['casings come from another van', () => receiveItems(casingGoods, [{ ...casingCode, cId: 602 }, { ...casingCode, cId: 603 }])],
   ['the van\'s stock comes anew', () => UpdateCache_VehicleStock([anew])],
 ])('%s: whatever breaks, stock, movements and queue agree', async (_, work) => {
   await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, stockType, jobId, wheelPosition, isAncillaryStock) values

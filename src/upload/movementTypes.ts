@@ -6,7 +6,7 @@ import { one } from '@/database/query'
 import { GetJobTypeByJobId } from '@/jobs/lookups'
 import { CheckJobAllocation } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
-import type { WarehouseItem } from '@/server/stock'
+import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import * as warehouse from '@/server/stockWrites'
 import { UpdateCreatedAncillaryItem } from '@/stock/addOnItems'
 import { DeleteQueuedCasingById } from '@/stock/queuedCasings'
@@ -42,6 +42,15 @@ const toJob = ({ itemId, uniqueId, jobId, wheelPosition }: StockTransaction) =>
 const toContainer = ({ itemId, uniqueId, destination }: StockTransaction) =>
   warehouse.MoveItem({ ContainerName: destination, ItemId: itemId, uniqueId, VantroID: null, WheelPosition: null, ...fitter() })
 
+/**
+ * Both vans tell of an item that one has handed to the other, in any order: once it has left the one, or reached the other, its place is
+ * right, and it can be on a job there.
+ */
+const unlessInPlace = (container: (movement: StockTransaction) => string | null, isThere: boolean) => async (movement: StockTransaction) => {
+  const items = await GetAllItemsByContainer(container(movement)!)
+  if (items.some(({ ItemId }) => ItemId === Number(movement.itemId)) !== isThere) await toContainer(movement)
+}
+
 async function createAddOnItem({ vehicleStockId, jobId, wheelPosition, quantity }: StockTransaction) {
   const item = await one(database.selectFrom('cache_vehiclestock').select('stockId').where('id', '=', vehicleStockId),
     timedFailure('GetVehicleStockIdById', `Failed to get stock id of vehicle stock ${vehicleStockId}`))
@@ -61,8 +70,8 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   MoveItem_Job_Cancel: {
     send: toContainer, afterFailedCount: 'ProcessJobCancellationItemMovement', errorLocation: 'PushLiveStockTransaction - MoveItem_JobCancel',
   },
-  MoveItem_UnloadVehicle: { send: toContainer },
-  MoveItem_LoadVehicle: { send: toContainer },
+  MoveItem_UnloadVehicle: { send: unlessInPlace(() => device.get('currentVehicleContainer'), false) },
+  MoveItem_LoadVehicle: { send: unlessInPlace(({ destination }) => destination, true) },
   MoveItem_WheelPosition: {
     send: ({ itemId, jobId, wheelPosition }) =>
       warehouse.UpdateLiveStockWheelPosition({ ItemId: itemId, VantroID: jobId, WheelPosition: wheelPosition, ...van() }),

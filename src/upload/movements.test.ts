@@ -19,7 +19,7 @@ async function newDay() {
   useBackOffice()
   forgetSignOfLife()
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
-  for (const [key, value] of Object.entries({ currentWmsVehicleId: 301, employeeRef: 'E7', currentVehicleContainer: 'VAN301', wmsCurrentTransactionCount: count })) {
+  for (const [key, value] of Object.entries({ currentWmsVehicleId: 301, employeeRef: 'E7', currentVehicleContainer: 'VAN301', depotId: 12, wmsCurrentTransactionCount: count })) {
     device.set(key as 'employeeRef', String(value))
   }
   await rows('insert into jobs (id, jobtypeid, status) values (?, 1, 4)', jobId)
@@ -203,7 +203,7 @@ test('a movement waits until the server has its job', async () => {
 test('after a failed read of the count the job\'s acceptance comes first, but not between vans', async () => {
   const acceptance = ['IsWmsAcceptanceSet', 'AcceptInvoice']
   for (const [type, expected] of [
-    ['MoveItem_Job', [...acceptance, 'MoveItem']], ['MoveItem_UnloadVehicle', []], ['RejectInvoice', []],
+    ['MoveItem_Job', [...acceptance, 'MoveItem']], ['MoveItem_UnloadVehicle', ['GetAllItemsByContainer']], ['RejectInvoice', []],
   ] as const) {
     await control('answers', { path: '/LiveStockAPI/GetVehicleTransactionCount', status: 500, times: 1 })
     await control('answers', { path: '/LiveStockAPI/IsWmsAcceptanceSet', body: false, times: 1 })

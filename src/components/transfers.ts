@@ -1,0 +1,97 @@
+import { device } from '@/device/stores'
+import { orNone } from '@/database/text'
+import { scannedStock, TranslateCasingBarcode } from '@/stock/barcodes'
+import { GetCasings, PopulateCasingsToDisplay, type ShownCasing } from '@/stock/casings'
+import { casingGoods, stockGoods, type CasingCode, type Goods, type ItemCode, type StockCode } from '@/stock/transfers'
+import { GetUnassignedVehicleStock, type VanStockItem } from '@/stock/vanStockReads'
+import type { Column } from './list'
+
+/** Finds an item among those that are free. */
+export type Meant<Item> = (free: readonly Item[]) => Item | undefined
+
+/** What a fitter hands to another van, and how he names it. Its texts are English in every language. */
+export interface Transfer<Item, Code extends ItemCode> {
+  what: 'Casing' | 'Stock'
+  goods: Goods<Code>
+  readFree: () => Promise<Item[]>
+  codeOf: (item: Item) => Code
+  /** Those of one kind are one line, from which he takes some. */
+  kindOf: (code: Code) => string
+  columns: readonly (Column<Code> & { text: (code: Code) => string })[]
+  /** How many can be chosen of a kind. */
+  counts?: true
+  /** By scan. */
+  scanned: (text: string) => Promise<Meant<Item>>
+  unknown: (text: string) => string
+  /** By what he types: the stock code first. What is exact stays as typed, all else is in capitals. */
+  fields: readonly { name: string; label: string; placeholder: string; exact?: true }[]
+  incomplete: string
+  typed: (...texts: string[]) => Meant<Item>
+  /** The recipient is of another depot than this van, or an item is. */
+  otherDepot: string
+  itemOfOtherDepot: string
+}
+
+const ownDepot = () => device.get('depotId')
+const stockCodeField = { name: 'transfer_input_stockcode', label: 'Stock Code:', placeholder: 'Stockcode' }
+export const unknownStockCode = (what: string, code: string) => `Unable to find ${what.toLowerCase()} matching stock code ${code}`
+
+export const casingTransfer: Transfer<ShownCasing, CasingCode> = {
+  what: 'Casing',
+  goods: casingGoods,
+  readFree: async () => PopulateCasingsToDisplay((await GetCasings()).filter(({ jobId }) => jobId === null)),
+  codeOf: casing => ({
+    cId: Number(casing.itemId), sId: Number(casing.casingStockId), sC: casing.casingStockCode, sD: casing.casingDescription,
+    bC: casing.casingBarcode, bCId: String(casing.casingBarcodeId), sN: casing.casingSerialNumber, dId: ownDepot(),
+    f: casing.fleetId as number | null, lF: casing.ledgerFleetId as number | null, tL: casing.otcRef,
+  }),
+  kindOf: ({ cId }) => String(cId),
+  columns: [
+    { name: 'itemid', heading: 'Item ID', text: ({ cId }) => String(cId) },
+    { name: 'stockcode', heading: 'Stock Code', look: 'title', text: ({ sC }) => orNone(sC) },
+    { name: 'description', heading: 'Description', look: 'lines', text: ({ sD }) => orNone(sD) },
+    { name: 'serialnumber', heading: 'Serial Number', text: ({ sN }) => orNone(sN) },
+  ],
+  async scanned(text) {
+    const number = TranslateCasingBarcode(text)
+    return free => free.find(casing => Number(casing.casingBarcode) === number) ?? free.find(casing => Number(casing.casingBarcodeId) === number)
+  },
+  unknown: () => 'Casing Not Found',
+  fields: [
+    stockCodeField,
+    { name: 'transfer_input_serialnum', label: 'Serial Number:', placeholder: 'Serial Number', exact: true },
+    { name: 'transfer_input_fleet', label: 'Fleet Name:', placeholder: 'Fleet Name' },
+  ],
+  incomplete: 'A Stock Code, Serial Number, and Fleet Name must be provided.',
+  typed: (code, serial, fleet) => free => free.find(casing =>
+    casing.casingStockCode === code && casing.casingSerialNumber === serial && casing.fleetName.toUpperCase().includes(fleet)),
+  otherDepot: 'DEPOT DIFFERENT',
+  itemOfOtherDepot: 'DEPOT DIFFERENT',
+}
+
+export const stockTransfer: Transfer<VanStockItem, StockCode> = {
+  what: 'Stock',
+  goods: stockGoods,
+  readFree: () => GetUnassignedVehicleStock(),
+  codeOf: item => ({
+    iId: Number(item.itemId), sId: Number(item.stockId), uId: Number(item.uniqueId), sT: item.stockType,
+    sC: item.stockCode, sD: item.stockLongDescription, bC: item.barcode, dId: ownDepot(),
+  }),
+  kindOf: ({ sC }) => String(sC),
+  columns: [
+    { name: 'stockcode', heading: 'Stock Code', look: 'title', text: ({ sC }) => orNone(sC) },
+    { name: 'description', heading: 'Stock Description', look: 'lines', text: ({ sD }) => orNone(sD) },
+    { name: 'barcode', heading: 'Barcode', text: ({ bC }) => orNone(bC) },
+  ],
+  counts: true,
+  async scanned(text) {
+    const isMeant = await scannedStock(text)
+    return free => free.find(isMeant)
+  },
+  unknown: text => unknownStockCode('Stock', text),
+  fields: [stockCodeField],
+  incomplete: 'No Stock Code Provided.',
+  typed: code => free => free.find(({ stockCode }) => stockCode === code),
+  otherDepot: 'Unable to continue due to a Depot Mismatch',
+  itemOfOtherDepot: "Item depot does not match User's depot.",
+}
