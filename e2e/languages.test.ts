@@ -27,7 +27,11 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
   await page.evaluate(() => sessionStorage.removeItem('vehicledata'))
   for (const language of ['english', 'french', 'german', 'italian', 'spanish', 'swedish']) {
     await sql(page, `update settings set value = ? where id = 'language'`, [language])
-    for (const [screen, shown, dialog] of [['home', '.tiles'], ['tyrereport', '.names'], ['jobsonhold', '.cards'], ['job-main', '.vehicle', '#button_ratesandcharges']] as const) {
+    // The job's screen reads the vehicle, which the tyre report needs.
+    for (const [screen, shown, dialog] of [
+      ['job-main', '.vehicle', '#button_ratesandcharges'], ['home', '.tiles'], ['tyrereport', '.names'], ['jobsonhold', '.cards'],
+      ['settings', '.section', '#button_updatecacheddata'],
+    ] as const) {
       await page.evaluate(name => window.brenlow.openPage(name), screen)
       await page.waitForSelector(`#all.shown ${shown}`)
       if (dialog) await page.click(dialog)

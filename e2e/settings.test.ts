@@ -1,30 +1,55 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, phone, picture, signIn, sql, tablet, useBrowser } from './browser'
+import { control, device, isHome, openApp, phone, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
-const stored = async (page: Page, id: string) => ((await sql(page, `select value from settings where id = ?`, [id])) as { value: string }[])[0]!.value
+const settings = async (page: Page) =>
+  Object.fromEntries(((await sql(page, 'select id, value from settings')) as { id: string; value: string }[]).map(({ id, value }) => [id, value]))
+const isOpen = (page: Page, title: string) => page.waitForSelector(`#all.shown >> text=${title}`)
 
-async function openSettings(page: Page) {
-  await page.click('#button_settings')
-  await page.waitForSelector('#all.shown #button_applychanges')
-}
-
-test.each([['phone', phone], ['tablet', tablet]])('on a %s the fitter changes his settings without a signal', async (_, size) => {
+test.each([['phone', phone], ['tablet', tablet]])('on a %s the fitter brings his data up to date, and changes his settings without a signal', async (_, size) => {
   const context = await device(size)
   const page = await openApp(context)
-  await signIn(page)
-  await openSettings(page)
+  await signInWithVan(page)
+  await sql(page, `insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'true')`)
+  await page.click('#button_settings')
+  await isOpen(page, 'Language:')
   await picture(page, 'settings')
+
+  await page.click('#button_updatecacheddata')
+  await picture(page, 'cacheddata')
+  for (const name of ['Tyre Brand Data', 'Work Item Types']) await page.getByRole('checkbox', { name }).click()
+  await control('answers', { path: '/TabletAPI/GetBulkTyreBrands', status: 500, delay: 3000, times: 1 })
+  await page.click('#button_cacheddata_update')
+  await page.getByText('Caching tire brand data...').waitFor()
+  await picture(page, 'cacheddata-running')
+  await page.getByText('Failed to download Tyre Brand data - please try again later.').waitFor()
+  await page.click('#button_ok')
+  await page.getByText('Update complete!').waitFor()
+  await page.click('#button_cacheddata_close')
+
+  await page.click('#button_refreshvehiclestock')
+  await picture(page, 'settings-refresh')
+  await page.click('#button_areyousure_refreshvehiclestock_yes')
+  await page.getByText('Until the Upload Queue has Processed').waitFor()
+  await page.click('#button_ok')
+  await page.click('#button_releasehelditems')
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('#input_numberofhelditems')!.value === '0')
+  await page.click('#button_uploadcachedjobs')
+  await expect.poll(() => sql(page, 'select id from uploadqueue'), { timeout: 30_000 }).toEqual([])
+
   await context.setOffline(true)
+  for (let tap = 0; tap < 7; tap++) await page.click('#label_lang_italian')
+  await page.fill('#input_transactioncount', '1287')
   await page.click('#radiobutton_lang_german')
   await page.click('#checkbox_wheelorder_clock')
   await page.click('#checkbox_sendphotosonpause')
   await page.click('#button_applychanges')
-  await page.waitForSelector('#all.shown >> text=Reihenfolge')
+  await isOpen(page, 'Sprache:')
   await picture(page, 'settings-german')
-  expect([await stored(page, 'language'), await stored(page, 'wheelpositionorder'), await stored(page, 'sendphotosonpause')]).toEqual(['german', 'clock', 'false'])
+  expect(await settings(page)).toMatchObject({ language: 'german', wheelpositionorder: 'clock', sendphotosonpause: 'false', backgroundupload: 'true' })
+  expect(await page.inputValue('#input_transactioncount')).toBe('1287')
   await page.click('#button_back')
   await isHome(page)
 })

@@ -36,8 +36,8 @@ export interface Screen extends Actions {
 interface Habits {
   /** What log entries and the next screen know it by, where that is not its name. A tool has none: it stands for the screen that opened it. */
   pageName?: string | null
-  /** Uploads run under every screen but those that say no. Some count as another. */
-  uploads?: false | { countsAs?: string; after?: () => Promise<void> }
+  /** Uploads run under every screen but those that say no. */
+  uploads?: false | { after: () => Promise<void> }
 }
 
 const key: InjectionKey<Screen> = Symbol('screen')
@@ -45,7 +45,7 @@ const key: InjectionKey<Screen> = Symbol('screen')
 export const currentScreen = () => inject(key)!
 
 /** The start runs when the screen opens, in the chosen language; until it is done the content is hidden. */
-export function useScreen(name: ScreenName, start: () => unknown, { pageName = name, uploads = {} }: Habits = {}): Screen {
+export function useScreen(name: ScreenName, start: () => unknown, { pageName = name, uploads }: Habits = {}): Screen {
   const common = useTexts(commonTexts)
   const state: Screen['state'] = shallowRef('starting')
   let timers: ReturnType<typeof setInterval>[] = []
@@ -90,7 +90,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
         if (name !== 'index') await UpdateLanguage()
         await start()
         here()
-        if (uploads) await StartBackgroundUploadTimer(screen.every, uploads.countsAs ?? name, uploads.after)
+        if (uploads !== false) await StartBackgroundUploadTimer(screen.every, name, uploads?.after)
         show('shown')
       } catch (error) {
         logFault(name, 'start', error)

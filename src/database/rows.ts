@@ -1,4 +1,4 @@
-import { sql, type CompiledQuery } from 'kysely'
+import { sql, type CompiledQuery, type RawBuilder } from 'kysely'
 import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from './batches'
 import { database, transaction, type Queries } from './connection'
 import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from './dating'
@@ -75,13 +75,16 @@ export function latest<Record>(records: readonly Record[], key: (record: Record)
 const latestRows = (table: TableName, columns: readonly string[], rows: Values[], location: string) =>
   columns[0] === Object.keys(schema[table].columns)[0] ? latest(rows, ([key]) => key, location) : rows
 
-export const clearTable = (table: TableName): CompiledQuery => sql`delete from ${sql.table(table)}`.compile(database)
+export const clearTable = (table: TableName, needed?: RawBuilder<boolean>): CompiledQuery =>
+  (needed ? sql`delete from ${sql.table(table)} where not ${needed}` : sql`delete from ${sql.table(table)}`).compile(database)
 
 interface DatedList<Name extends TableName & DatedTable, Record> extends List<Name, Record> {
   location: string
   label: string
   pull: (since: number) => Promise<Record[]>
   indexes: readonly (() => Promise<void>)[]
+  /** The rows that stay on a complete refresh too. */
+  needed?: RawBuilder<boolean>
 }
 
 /**
@@ -89,7 +92,7 @@ interface DatedList<Name extends TableName & DatedTable, Record> extends List<Na
  * Where nothing comes, nothing is touched.
  */
 export const datedWriter =
-  <Name extends TableName & DatedTable, Record>({ table, columns, row, location, label, pull, indexes }: DatedList<Name, Record>) =>
+  <Name extends TableName & DatedTable, Record>({ table, columns, row, location, label, pull, indexes, needed }: DatedList<Name, Record>) =>
   async (lastUpdated: number, completeRefresh: boolean) => {
     // What the server changes meanwhile belongs to the next time.
     const asked = Date.now()
@@ -98,7 +101,7 @@ export const datedWriter =
     const rows = (completeRefresh ? rowsInPlace : rowsOf)(records, row, location)
     if (!rows.length) return
     const inserts = insertRows('insert or replace', table, columns, latestRows(table, columns, rows, location))
-    await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table)] : []), ...inserts], { label, total: records.length })
+    await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table, needed)] : []), ...inserts], { label, total: records.length })
     for (const index of indexes) await index()
     // Last: without it all of this is done again.
     await UpdateCache_UpdateLastUpdatedDate(asked, table)

@@ -18,6 +18,9 @@ const names = (name: string, code: string | null) => ({
   fullname: code ? `${words(name)} [${words(code)}]` : words(name),
 })
 
+/** A job that has been sent, or that has no status yet, does not keep its fleet. */
+const keepsFleet = sql<boolean>`status not in (12, '12')`
+
 export const UpdateCachedFleets = datedWriter({
   location: 'UpdateCachedFleets',
   label: 'Processing Fleet Data...',
@@ -35,12 +38,12 @@ export const UpdateCachedFleets = datedWriter({
     ]
   },
   indexes: [CreateIndex_FleetName],
+  needed: sql`id in (select cast(fleetid as integer) from jobs where fleetid is not null and ${keepsFleet})`,
 })
 
-/** A job that has been sent, or that has no status yet, does not keep its fleet. */
 export async function CheckIfJobsExistForFleet(fleetId: number): Promise<boolean> {
   const jobs = database.selectFrom('jobs').select('id').where('fleetid', 'in', [fleetId, String(fleetId)])
-    .where(sql<boolean>`status not in (12, '12')`)
+    .where(keepsFleet)
   const failed = failure('CheckIfJobsExistForFleet', `Unable to get job records for fleet ID ${fleetId}`, 201)
   return (await one(jobs.limit(1), failed)) !== null
 }

@@ -36,27 +36,27 @@ function* axleInserts(axles: readonly ParsedAxle[]) {
   }
 }
 
-/**
- * Replaces the axles of the vehicles in the list; a complete refresh removes those of all others too. Axles that were changed
- * here stay.
- */
-export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], completeRefresh: boolean, on: Queries = database) =>
-  transaction(async tx => {
-    const own = await GetVehicleIdsWithOwnAxles(tx)
-    const others = own.size ? axles.filter(({ vehicleId }) => !own.has(String(vehicleId))) : axles
-    const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
-    const [not, listed] = completeRefresh ? [sql`not`, [...own]] : [sql``, ids]
-    await run(tx.deleteFrom('cache_vehicleaxledata')
-      .where(sql<boolean>`vehicleid ${not} in (select cast(value as text) from json_each(${JSON.stringify(listed)}))`),
-      failure('UpdateCache_VehicleAxleData', 'Failed to delete existing axles in cache', 204))
-    if (!axles.length) return
-    await SqliteBatchTransaction(axleInserts(others), tx)
-    await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)
-  }, on)
-
 /** Removes the axles of all vehicles that no job here has, but for those that were changed here. */
 export const SignInRefreshAxleData = (on: Queries = database) =>
   run(on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
     select cast(vehicleid as text) from jobs where vehicleid is not null
     union select vehicleid from queue_axleconfigs where vehicleid is not null
   )`), failure('SignInRefreshAxleData', 'Failed to delete axle data', 205))
+
+/**
+ * Replaces the axles of the vehicles in the list; a complete refresh removes those of others too, as far as no job here needs them. Axles
+ * that were changed here stay.
+ */
+export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], completeRefresh: boolean, on: Queries = database) =>
+  transaction(async tx => {
+    if (completeRefresh) await SignInRefreshAxleData(tx)
+    const own = await GetVehicleIdsWithOwnAxles(tx)
+    const others = own.size ? axles.filter(({ vehicleId }) => !own.has(String(vehicleId))) : axles
+    const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
+    await run(tx.deleteFrom('cache_vehicleaxledata')
+      .where(sql<boolean>`vehicleid in (select cast(value as text) from json_each(${JSON.stringify(ids)}))`),
+      failure('UpdateCache_VehicleAxleData', 'Failed to delete existing axles in cache', 204))
+    if (!axles.length) return
+    await SqliteBatchTransaction(axleInserts(others), tx)
+    await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)
+  }, on)

@@ -18,7 +18,7 @@ import * as pulls from '@/server/pulls'
 import * as warehouse from '@/server/stock'
 import { UpdateCache_AncillaryStock } from '@/stock/addOnItems'
 import { InsertCasingStockIds, InsertOstivCustomerDetails, InsertWmsCasingDestinations } from '@/stock/casings'
-import { SignInRefreshAxleData, UpdateCache_VehicleAxleData } from '@/vehicles/axles'
+import { UpdateCache_VehicleAxleData } from '@/vehicles/axles'
 import { UpdateCache_VehicleData } from '@/vehicles/cache'
 import type { CountName, Counts } from './newDataCounts'
 import type { SignInScreen, SignInTexts } from './signInScreen'
@@ -94,10 +94,7 @@ async function refreshVehicles(download: Download) {
   const count = await pulls.GetCountOfVehicles()
   if (count === 0) return
   progress.value = countedText('vehicles', count, download)
-  await downloadVehicles(download, async (axles, tx) => {
-    await SignInRefreshAxleData(tx)
-    await UpdateCache_VehicleAxleData(axles, false, tx)
-  })
+  await downloadVehicles(download, (axles, tx) => UpdateCache_VehicleAxleData(axles, true, tx))
 }
 
 export const steps = {

@@ -1,11 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
-import { device, session } from '@/device/stores'
+import { openPage } from '@/device/page'
+import { device } from '@/device/stores'
 import { itemTypes } from '@/upload/itemTypes'
 import { remove } from '@/upload/outcome'
 import { ApplyChanges, LoadSettings, translateLists, type SettingsForm } from './settings'
 import { uploadNow } from './upload'
+import { refreshVanStock, UpdateTransactionCount } from './warehouse'
 
 beforeEach(() => {
   vi.restoreAllMocks()
@@ -23,7 +25,7 @@ test('what is applied is there at the next opening, and what is not chosen stays
   device.set('DefaultVehicleType', '9')
   expect(await load()).toEqual({
     language: 'english', wheelpositionorder: 'anticlock', backgroundupload: false, sendphotosonpause: false, allowuploadwhilejobinprogress: true,
-    audioalertfornewjobs: true, vehicleType: null, torqueWrenchNumber: '', daysUntilDeletion: null,
+    audioalertfornewjobs: true, vehicleType: null, torqueWrenchNumber: '', daysUntilDeletion: null, transactionCount: null,
   })
   await change({ language: 'french', wheelpositionorder: 'alpha', backgroundupload: true, sendphotosonpause: true, audioalertfornewjobs: false })
   expect(await stored()).toEqual({
@@ -70,10 +72,28 @@ test('an upload that the fitter asks for needs no background uploads, and leaves
   const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
   await change({ backgroundupload: false, allowuploadwhilejobinprogress: false })
   for (const job of [1, 2]) await rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', ?, 1, 'false')`, job)
-  session.set('currentPage', 'job-main')
+  openPage('job-main')
   await uploadNow()
   const sent = handle.mock.calls.length
-  session.set('currentPage', 'home')
+  openPage('home')
   await uploadNow()
   expect([sent < 2, handle.mock.calls.length]).toEqual([true, 2])
+})
+
+test.each([['12', '12'], ['', '7'], ['1.5', '7'], [null, '7']])('a count typed as %j is %s', async (typed, count) => {
+  device.set('wmsCurrentTransactionCount', '7')
+  await UpdateTransactionCount(typed)
+  expect(device.get('wmsCurrentTransactionCount')).toBe(count)
+  expect(await rows('select details from log')).toEqual([[`%22Before: 7 After: ${count}%22`]])
+})
+
+test('one word says why the stock of the van has not come anew', async () => {
+  device.set('currentVehicleContainer', 'VAN1')
+  await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 400, body: { Message: 'No van.' }, times: 1 })
+  const told = [await refreshVanStock()]
+  await answers('/LiveStockAPI/GetAllItemsByContainer', [])
+  told.push(await refreshVanStock())
+  await rows(`insert into uploadqueue (holdinqueue) values ('true')`)
+  told.push(await refreshVanStock())
+  expect(told).toEqual(['No van.', null, 'Unable to Refresh Vehicle Stock Until the Upload Queue has Processed.'])
 })

@@ -34,6 +34,8 @@ export async function LoadSettings({ EnableVehicleTypes }: CompanySettings) {
     vehicleType: chosen as Choice | null,
     torqueWrenchNumber: device.get('setting_torquewrenchnumber') ?? '',
     daysUntilDeletion: daysUntilDeletion.find(({ value }) => value === days) ?? null,
+    /** Typed by a developer. */
+    transactionCount: null as string | null,
   }
   return { form, types }
 }

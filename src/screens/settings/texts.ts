@@ -27,3 +27,34 @@ export const settingsTexts = {
     label_defaultvehicletype: 'Default Vehicle Type',
   },
 }
+
+/** Of the dialog that brings the stored lists up to date. */
+export const cachedDataTexts = {
+  section: 'settings',
+  english: {
+    'modal_cacheddata.heading_cacheddata': 'Cached Data',
+    'modal_cacheddata.table_cacheddata_heading_data': 'Data',
+    'modal_cacheddata.table_cacheddata_heading_lastupdated': 'Last Updated',
+    'modal_cacheddata.table_cacheddata_heading_update': 'Update?',
+    'modal_cacheddata.table_cacheddata_footer_updateall': 'Update All?',
+    'modal_cacheddata.table_cacheddata_footer_cleardown': 'Clear down all existing data?',
+    'modal_cacheddata.datatype_fleet': 'Fleet',
+    'modal_cacheddata.datatype_vehicle': 'Vehicle',
+    'modal_cacheddata.datatype_tyresize': 'Tyre Size',
+    'modal_cacheddata.datatype_tyrebrand': 'Tyre Brand',
+    'modal_cacheddata.datatype_tyrepattern': 'Tyre Pattern',
+    'modal_cacheddata.progress_cachefleets': 'Caching fleet data...',
+    'modal_cacheddata.progress_cachevehicles': 'Caching vehicle data...',
+    'modal_cacheddata.progress_cacheaxles': 'Caching axle configurations...',
+    'modal_cacheddata.progress_tyrebrands': 'Caching tire brand data...',
+    'modal_cacheddata.progress_tyrepatterns': 'Caching tire pattern data...',
+    'modal_cacheddata.progress_tyresizes': 'Caching tire size data...',
+    'modal_cacheddata.progress_workitemtypes': 'Caching work item types...',
+    'modal_cacheddata.progress_casingdestinations': 'Caching casing destinations...',
+    'modal_cacheddata.progress_complete': 'Update complete!',
+    'modal_cacheddata.warning_completerefresh':
+      'This will completely refresh the selected cached data. This action may take a long time to complete.',
+    'modal_cacheddata.warning_downloadfailed': 'Failed to download {failed} data - please try again later.',
+    'modal_cacheddata.button_cacheddata_update': 'Update Selected',
+  },
+}

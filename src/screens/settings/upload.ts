@@ -1,9 +1,10 @@
+import { page } from '@/device/page'
 import { session } from '@/device/stores'
 import { duringUpload, UploadCachedData } from '@/upload/run'
 import { CheckIfAutoUploadAllowed } from '@/upload/timer'
 
-/** A run that the fitter has left the screen of goes on, but for where uploads may disturb his work, and after the session. */
-const goesOn = async () => session.get('sessiontoken') !== null && CheckIfAutoUploadAllowed(session.get('currentPage') ?? '')
+/** The fitter can leave the screen meanwhile: the run ends with the session, and where uploads may disturb his work. */
+const goesOn = async () => session.get('sessiontoken') !== null && CheckIfAutoUploadAllowed(page.value.screen)
 
 /** Without the timer, and so also where that is switched off. */
 export const uploadNow = () => duringUpload(() => UploadCachedData(goesOn))
