@@ -3,6 +3,7 @@ import { BackOffice } from '../backoffice/backOffice.ts'
 import { sampleCompany } from '../backoffice/endpoints.ts'
 import { sampleToken } from '../backoffice/sample/users.ts'
 import { device, session } from '@/device/stores'
+import { silence } from '@/server/transport'
 
 const origin = 'http://company.test'
 let company: BackOffice
@@ -12,6 +13,7 @@ export function useBackOffice(vehicles = 200) {
   company = new BackOffice(() => sampleCompany(vehicles))
   device.set('connectionstring', `${origin}/api`)
   session.set('sessiontoken', sampleToken)
+  silence.lasts = false
   vi.stubGlobal('fetch', async (input: string, init: RequestInit) => {
     const answer = company.handle(new Request(input, init))
     const given = new Promise<never>((_, reject) =>

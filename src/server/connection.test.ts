@@ -4,7 +4,7 @@ import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
-import { CheckConnectionToServer } from './connection'
+import { CheckConnectionToServer, isServerThere } from './connection'
 import { SignedOut } from './failures'
 import { callServer, send } from './transport'
 
@@ -35,6 +35,20 @@ test('the log tells when the server was lost and when it came back, not each cal
   await control('answers', { path, status: 0, times: 3 })
   for (let call = 0; call < 5; call++) await CheckConnectionToServer()
   expect((await log()).map(([, description]) => description)).toEqual(['error', 'The server is back'])
+})
+
+test('a step waits for a silent server once, and no more until it has answered again', async () => {
+  vi.useFakeTimers()
+  const heartbeats = async () => (await control<unknown[]>('requests')).length
+  await control('answers', { path, delay: 60_000, times: 2 })
+  const first = isServerThere()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([await first, await isServerThere(), await isServerThere(), await heartbeats()]).toEqual([false, false, false, 2])
+
+  // Who needs the server has it asked all the same.
+  expect(await CheckConnectionToServer()).toMatchObject({ quality: 'ok' })
+  expect(await isServerThere()).toBe(true)
+  vi.useRealTimers()
 })
 
 test('a time-out is not logged', async () => {

@@ -1,7 +1,9 @@
-import { CallFailed } from './failures'
-import { callServer } from './transport'
+import { CallFailed, inPassing, isSilence } from './failures'
+import { callServer, silence } from './transport'
 
 const timeout = 45_000
+/** Of a step that can do without the answer. */
+const patience = 10_000
 
 export interface ConnectionQuality {
   quality: 'ok' | 'none'
@@ -10,13 +12,30 @@ export interface ConnectionQuality {
 }
 
 /** Whether the server answers, whatever it says. */
-export async function CheckConnectionToServer(): Promise<ConnectionQuality> {
+export async function CheckConnectionToServer(limit = timeout): Promise<ConnectionQuality> {
   const started = Date.now()
   try {
-    await callServer({ path: '/TabletAPI/SignalHeartbeat', timeout }, 'common', 'CheckConnectionToServer')
+    await callServer({ path: '/TabletAPI/SignalHeartbeat', timeout: limit }, 'common', 'CheckConnectionToServer')
     return { quality: 'ok', time: Date.now() - started }
   } catch (error) {
-    if (error instanceof CallFailed) return { quality: 'none', time: timeout }
-    throw error
+    if (!(error instanceof CallFailed)) throw error
+    if (isSilence(error)) silence.lasts = true
+    return { quality: 'none', time: limit }
   }
+}
+
+let listening = false
+
+async function listen() {
+  if (listening) return
+  listening = true
+  await inPassing(CheckConnectionToServer(patience)).catch(() => {})
+  listening = false
+}
+
+/** For what goes on with the device's own data where the server is not there: that waits once for a silent server, and no more until it answers. */
+export async function isServerThere(): Promise<boolean> {
+  if (!silence.lasts) return (await CheckConnectionToServer(patience)).quality === 'ok'
+  void listen()
+  return false
 }

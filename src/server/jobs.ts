@@ -3,7 +3,7 @@ import { device } from '@/device/stores'
 import { JobType } from '@/database/kinds'
 import { logInfo } from '@/database/log'
 import { isServerId } from '@/database/text'
-import { CheckConnectionToServer } from './connection'
+import { isServerThere } from './connection'
 import { endpoint, listOf, recordOf } from './endpoint'
 import { CallFailed } from './failures'
 import { callServer, type Call, type Field, type Fields } from './transport'
@@ -169,8 +169,7 @@ export const isJobAllocated = endpoint<boolean, [jobId: Field]>(
 
 /** Whether the job is still the fitter's. Without a connection it is taken to be. */
 export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
-  const { quality } = await CheckConnectionToServer()
-  return quality === 'none' ? true : isJobAllocated(jobId)
+  return (await isServerThere()) ? isJobAllocated(jobId) : true
 }
 
 /**

@@ -29,6 +29,9 @@ export interface Call {
 /** No caller sets a limit but the connection check. What is being sent can take long, a silent server is given up sooner. */
 const patience = { sending: 15 * 60_000, silence: 60_000 }
 
+/** From a heartbeat without an answer to the next answer. */
+export const silence = { lasts: false }
+
 /** Ends the call when nothing has come for so long; a whole limit is not put off by what comes. */
 function watch(call: Call) {
   const control = new AbortController()
@@ -103,6 +106,7 @@ export async function send<T>(call: Call): Promise<T> {
     const response = await fetch(address, { ...init, cache: 'no-store', signal })
     // An answer that breaks off is none.
     failure.responseText = await textOfAnswer(response, heard)
+    silence.lasts = false
     Object.assign(failure, { status: response.status, statusText: response.statusText })
     if (!response.ok) throw new Error(response.statusText)
     failure.kind = 'parsererror'

@@ -3,7 +3,7 @@ import { JobType } from '@/database/kinds'
 import { reported } from '@/database/log'
 import { encodeText } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { CallFailed, SignedOut } from '@/server/failures'
 import type { ServerJobRecord } from '@/server/jobs'
 import { CheckIfVehicleExists_ByRegOrFleetNumber, GetKorvelVehicleDetailsById } from '@/server/vehicles'
@@ -14,7 +14,6 @@ import { reconcile, log, UpdateJobVehicleIdAndVrm, type Check, type Outcome } fr
 const complete = 'Discrepancy Check Complete.'
 const checkAt = (location: string): Check => ({ location, end: `${complete} ` })
 
-export const isServerThere = async () => (await CheckConnectionToServer()).quality !== 'none'
 export const hasNoVehicle = (jobTypeId: number | null) => jobTypeId === JobType.FleetAudit || jobTypeId === JobType.SupplyOnly
 export const mismatchOf = (vrm: string | null) => `Vehicle Discrepancy found for vehicle reg ${encodeText(vrm ?? '')}`
 

@@ -4,12 +4,13 @@ import { failure, logInfo } from '@/database/log'
 import { run } from '@/database/query'
 import { encodeText, isServerId, type Id } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
+import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import {
   CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck, GetKorvelVehicleByRegOrFleetNumber, GetKorvelVehicleDetailsById,
 } from '@/server/vehicles'
 import { GetVehicleDetailsById } from './cache'
-import { hasNoVehicle, isServerThere, mismatchOf } from './discrepancy'
+import { hasNoVehicle, mismatchOf } from './discrepancy'
 import { reconcile, log } from './reconciliation'
 import { GetVehicleByRegOrFleetCode_Exact } from './search'
 

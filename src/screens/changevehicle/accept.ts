@@ -6,7 +6,7 @@ import { transaction, whenCommitted } from '@/database/connection'
 import { logInfo } from '@/database/log'
 import { isServerId } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
@@ -36,7 +36,7 @@ const takeOver = (vehicle: CurrentVehicle, wasOnlyNamed: boolean) => whenCommitt
 /** Null where there is no connection, or where job or vehicle are the device's alone. */
 async function serversJob(screen: Asking): Promise<number | null> {
   if (!isServerId(currentJob().id) || !isServerId(chosen(screen).vehicleId)) return null
-  if ((await CheckConnectionToServer()).quality === 'none') return null
+  if (!(await isServerThere())) return null
   // The fitter may have left meanwhile.
   chosen(screen)
   try {

@@ -10,7 +10,7 @@ import {
   GetListOfCancelledAndRejectedJobs, GetListOfJobIds_ForListOfStatusIds, GetListOfUnsyncedCompletedJobs,
 } from '@/jobs/lookups'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import { GetListOfAvailableJobIds, GetNumberOfJobsOnHold } from '@/server/jobs'
 import { GetCasingsCount } from '@/stock/casings'
@@ -30,7 +30,7 @@ export const newCounters = () => shallowReactive({
 })
 export type Counters = ReturnType<typeof newCounters>
 
-const isOffline = async () => (await CheckConnectionToServer()).quality !== 'ok'
+const isOffline = async () => !(await isServerThere())
 
 /** Those that the server holds as paused, and those that only the device does yet; without what it has ended since. */
 async function jobsOnHold(): Promise<number> {

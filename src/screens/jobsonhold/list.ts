@@ -7,7 +7,7 @@ import { isOnHold } from '@/jobs/lists'
 import { GetListOfCancelledAndRejectedJobs, GetListOfUnsyncedCompletedJobs } from '@/jobs/lookups'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import { dated, LoadJobsOnHold, serverTime } from '@/server/jobs'
 
@@ -44,7 +44,7 @@ async function LoadCachedJobs(): Promise<Entry[]> {
 }
 
 async function serversJobs(): Promise<Entry[] | null> {
-  if ((await CheckConnectionToServer()).quality === 'none') return null
+  if (!(await isServerThere())) return null
   const jobs = await inPassing(LoadJobsOnHold())
   return jobs && jobs.map(job => ({
     jobId: String(job.jobId), companyJobId: String(job.companyJobId ?? job.jobId), jobTypeId: job.jobTypeId, fleetName: job.fleetName ?? '',

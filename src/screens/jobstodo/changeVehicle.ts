@@ -3,7 +3,7 @@ import { session } from '@/device/stores'
 import { logInfo } from '@/database/log'
 import { downloadJob, isHindrance } from '@/jobs/download'
 import { GetTabletJobById } from '@/jobs/lookups'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { setCurrentVehicle } from '@/vehicles/current'
 import { vehicleOf } from '@/vehicles/record'
@@ -11,7 +11,7 @@ import { anticlockwise } from '@/vehicles/wheelPositions'
 
 /** The server's word counts while it can be asked, also for a job that the device does not hold. */
 async function vehicleIdOf(jobId: string) {
-  if ((await CheckConnectionToServer()).quality === 'none') return (await GetTabletJobById(jobId))?.vehicleid ?? null
+  if (!(await isServerThere())) return (await GetTabletJobById(jobId))?.vehicleid ?? null
   const job = await downloadJob(jobId)
   return isHindrance(job) ? null : job.vehicleId
 }

@@ -10,7 +10,7 @@ import { countsAsAccepted, isCutShort, isToDo } from '@/jobs/lists'
 import { GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import { dated, LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
 
@@ -149,7 +149,7 @@ async function onlineList(available: readonly AvailableJobRecord[], untold: Awai
 
 /** The server's list, or the device's where the server can't be asked. */
 export async function PopulateToDoList(): Promise<ToDoList> {
-  if ((await CheckConnectionToServer()).quality === 'none') return offlineList()
+  if (!(await isServerThere())) return offlineList()
   // Before the server makes its list: it can hear of them meanwhile.
   const untold = await untoldJobs()
   const available = await inPassing(LoadJobsToDo())

@@ -1,14 +1,14 @@
 import { database } from '@/database/connection'
 import { failure } from '@/database/log'
 import { run } from '@/database/query'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import { BatchStatusUpdate_RecievedByTablet } from '@/server/statusUpdates'
 
 /** Tells the server which jobs have reached the device; where the connection has gone, the next upload does. */
 export async function ConfirmRecievedJobs(recievedJobs: readonly string[]) {
   if (!recievedJobs.length) return
-  if ((await CheckConnectionToServer()).quality !== 'none') {
+  if (await isServerThere()) {
     await inPassing(BatchStatusUpdate_RecievedByTablet(recievedJobs))
     return
   }
