@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { createApp, h, nextTick, ref, type App } from 'vue'
+import { createApp, effectScope, h, nextTick, ref, type App } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { page } from '@/device/page'
@@ -38,13 +38,10 @@ async function open(record: object = {}, position = ''): Promise<Opened> {
 }
 
 const kept = async () => (await rows('select field from drafts order by field')).flat()
-const areKept = (...fields: string[]) => vi.waitFor(async () => expect(await kept()).toEqual(fields))
+const areKept = (...fields: string[]) => vi.waitFor(async () => expect(await kept()).toEqual(fields), atOnce)
 
-/** What was changed is written at once. */
-async function hidePage() {
-  await nextTick()
-  dispatchEvent(new Event('pagehide'))
-}
+/** Less than a page needs to end. */
+const atOnce = { timeout: 200, interval: 5 }
 
 beforeEach(() => {
   session.set('currentjobid', 'T_1')
@@ -62,7 +59,6 @@ test('what was entered is there when the page comes back; what was not touched i
   await areKept('at', 'marks', 'name', 'photos', 'signature', 'wheel')
   form.photos.push('data:2')
   form.signature = null
-  await hidePage()
   await vi.waitFor(async () => expect(await rows(`select value from drafts where field = 'photos'`)).toEqual([['["data:1","data:2"]']]))
 
   const again = await open({ name: 'Sam', at: '11:30' })
@@ -72,7 +68,6 @@ test('what was entered is there when the page comes back; what was not touched i
 test('it belongs to one fitter, one wheel and one job, whatever the id of that', async () => {
   const { form } = await open({}, 'A1')
   form.name = 'Sam'
-  await hidePage()
   await areKept('at', 'name')
   expect((await open({}, 'B1')).form.name).toBe('Una')
   device.set('userid', '8')
@@ -82,11 +77,9 @@ test('it belongs to one fitter, one wheel and one job, whatever the id of that',
   await rows(`insert into jobs (id) values ('T_1')`)
   await UpdateJobWithNewJobId_All('50100', 'T_1')
   form.name = 'Samuel'
-  await hidePage()
   await vi.waitFor(async () => expect((await open({}, 'A1')).form.name).toBe('Samuel'))
   const { form: later } = await open({}, 'A1')
   later.name = 'Sam'
-  await hidePage()
   await vi.waitFor(async () => expect((await open({}, 'A1')).form.name).toBe('Sam'))
   session.set('currentjobid', '50101')
   expect((await open({}, 'A1')).form.name).toBe('Una')
@@ -95,7 +88,6 @@ test('it belongs to one fitter, one wheel and one job, whatever the id of that',
 test('a save forgets it, together with the storing or not at all', async () => {
   const { form, draft } = await open()
   form.name = 'Sam'
-  await hidePage()
   await areKept('at', 'name')
   await expect(draft.save(async tx => {
     await tx.insertInto('jobs').values({ id: '1' }).execute()
@@ -108,7 +100,7 @@ test('a save forgets it, together with the storing or not at all', async () => {
   await draft.save(async tx => {
     await tx.insertInto('jobs').values({ id: '1' }).execute()
     form.photos.push('data:')
-    await hidePage()
+    await nextTick()
   })
   expect(await kept()).toEqual([])
   await areKept('at', 'photos')
@@ -132,12 +124,22 @@ test('who leaves the screen drops it, but not on the way through another', async
 test('a part that no longer fits the form is left out and logged; without any the form opens all the same', async () => {
   const { form } = await open()
   Object.assign(form, { name: 'Sam', at: '9:00', wheel: { depth: '4.5', isWorn: true }, photos: ['data:'] })
-  await hidePage()
   await areKept('at', 'name', 'photos', 'wheel')
   await rows(`update drafts set value = case field when 'wheel' then '{"depth":"4.5"}' when 'photos' then '{' else '3' end where field != 'name'`)
-  await rows(`insert into drafts select 'gone', jobid, userid, screen, position, 'gone', '1' from drafts limit 1`)
   expect((await open()).form).toEqual({ ...recorded(), name: 'Sam' })
-  expect(await rows(`select distinct description, count(*) from log`)).toEqual([['Ignored a part of a draft', 4]])
+  expect(await rows(`select distinct description, count(*) from log`)).toEqual([['Ignored a part of a draft', 3]])
   await rows('drop table drafts')
   expect((await open()).form).toEqual(recorded())
+})
+
+test('two forms of a screen are kept apart', async () => {
+  const { screen, form } = await open()
+  const notes = effectScope().run(() => useDraft(screen))!
+  const typed = await notes.restore({ notes: '' })
+  typed.notes = 'Gate B'
+  form.name = 'Sam'
+  await areKept('at', 'name', 'notes')
+  await notes.save(async () => {})
+  expect(await kept()).toEqual(['at', 'name'])
+  expect((await open()).form.name).toBe('Sam')
 })

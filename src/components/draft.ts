@@ -7,9 +7,6 @@ import { currentJob } from '@/jobs/currentJob'
 import { deleteDraft, readDraft, writeDraft, type DraftField, type DraftKey } from '@/jobs/drafts'
 import type { Screen } from './screen'
 
-/** From a change to its writing. */
-const moment = 400
-
 type Fields = Record<string, unknown>
 
 const textOf = (value: unknown) => JSON.stringify(value instanceof Set ? [...(value as Set<unknown>)] : (value ?? null))
@@ -27,7 +24,7 @@ function lay(form: Fields, [field, text]: DraftField) {
   const value: unknown = JSON.parse(text)
   const present = form[field]
   const isSet = present instanceof Set
-  if (!(field in form) || !fits(value, isSet ? [] : present)) throw new Error(`${field} is no longer what it was`)
+  if (!fits(value, isSet ? [] : present)) throw new Error(`${field} is no longer what it was`)
   form[field] = isSet ? new Set(value as unknown[]) : value
 }
 
@@ -42,7 +39,8 @@ interface Restoring<Form> {
 
 /**
  * Keeps what the fitter enters on a form until he saves it or leaves the screen. Where the page ends before that, the form is as he left it
- * when the screen opens again for the same job. On the way to `through` and back it stays too.
+ * when the screen opens again for the same job. On the way to `through` and back it stays too. A screen can have several, of fields with
+ * different names.
  */
 export function useDraft(screen: Screen, through?: ScreenName) {
   let key: DraftKey | null = null
@@ -52,7 +50,7 @@ export function useDraft(screen: Screen, through?: ScreenName) {
   /** Since they were last written: an image is written once, not with each letter beside it. */
   const touched = new Set<string>()
   let watchers = effectScope(true)
-  let timer: ReturnType<typeof setTimeout> | undefined
+  let willWrite = false
   let last: Promise<unknown> = Promise.resolve()
 
   /** A save comes after the writes before it, and those after it write only what has changed since. */
@@ -75,48 +73,31 @@ export function useDraft(screen: Screen, through?: ScreenName) {
   }
 
   const write = (key: DraftKey) => withTouched(async fields => {
+    willWrite = false
     if (!fields.length) return
     const written = new Set(isBegun ? fields : [...fields, ...always])
     await writeDraft(key, [...written].map(field => [field, textOf(form[field])]))
     isBegun = true
   })
 
-  function stopTimer() {
-    clearTimeout(timer)
-    timer = undefined
-  }
-
-  /** The page may not come back. */
-  function writeNow() {
-    if (timer === undefined) return
-    stopTimer()
+  /** The page can end with the next letter: each is written at once, or together with others after the write that is under way. */
+  function touch(field: string) {
+    touched.add(field)
+    if (willWrite) return
+    willWrite = true
     // The log knows of a failure, and the next change tries again.
     void inTurn(write).catch(() => {})
   }
 
-  function touch(field: string) {
-    touched.add(field)
-    timer ??= setTimeout(writeNow, moment)
-  }
-
-  const onHidden = () => {
-    if (document.visibilityState === 'hidden') writeNow()
-  }
-  document.addEventListener('visibilitychange', onHidden)
-  addEventListener('pagehide', writeNow)
   onScopeDispose(() => {
-    document.removeEventListener('visibilitychange', onHidden)
-    removeEventListener('pagehide', writeNow)
     screen.partings.splice(screen.partings.indexOf(part), 1)
     watchers.stop()
-    writeNow()
   })
 
   async function forget() {
     if (!key) return
     watchers.stop()
-    stopTimer()
-    await inTurn(deleteDraft).catch(() => {})
+    await inTurn(key => deleteDraft(key, Object.keys(form))).catch(() => {})
   }
 
   const part = async (to: ScreenName) => to === through || forget()
@@ -133,7 +114,7 @@ export function useDraft(screen: Screen, through?: ScreenName) {
       always = filled
       const shown = reactive(read)
       form = shown as Fields
-      const draft = await readDraft(key).catch(() => [])
+      const draft = await readDraft(key, Object.keys(form)).catch(() => [])
       isBegun = draft.length > 0
       for (const field of draft) {
         try {
@@ -154,7 +135,7 @@ export function useDraft(screen: Screen, through?: ScreenName) {
       inTurn(key => withTouched(async () => {
         const answer = await transaction(async tx => {
           const answer = await store(tx)
-          await deleteDraft(key, tx)
+          await deleteDraft(key, Object.keys(form), tx)
           return answer
         })
         isBegun = false

@@ -18,8 +18,8 @@ export type DraftField = readonly [field: string, value: string]
 const of = ({ jobid, userid, screen, position }: DraftKey) => sql<boolean>`jobid = ${jobid} and userid = ${userid} and screen = ${screen} and position = ${position}`
 
 /** In the order of their writing: a field can stand there twice, from before and after the job got another id. */
-export async function readDraft(key: DraftKey): Promise<DraftField[]> {
-  const fields = await all(database.selectFrom('drafts').select(['field', 'value']).where(of(key)).orderBy(sql`rowid`),
+export async function readDraft(key: DraftKey, names: readonly string[]): Promise<DraftField[]> {
+  const fields = await all(database.selectFrom('drafts').select(['field', 'value']).where(of(key)).where('field', 'in', names).orderBy(sql`rowid`),
     failure('ReadDraft', 'Failed to read a draft', 203))
   return fields.map(({ field, value }) => [field!, value!])
 }
@@ -30,5 +30,5 @@ export const writeDraft = (key: DraftKey, fields: readonly DraftField[]) =>
     ({ id: [key.jobid, key.userid, key.screen, key.position, field].join('|'), ...key, field, value }))),
   failure('WriteDraft', 'Failed to write a draft', 201))
 
-export const deleteDraft = (key: DraftKey, on: Queries = database) =>
-  run(on.deleteFrom('drafts').where(of(key)), failure('DeleteDraft', 'Failed to delete a draft', 204))
+export const deleteDraft = (key: DraftKey, names: readonly string[], on: Queries = database) =>
+  run(on.deleteFrom('drafts').where(of(key)).where('field', 'in', names), failure('DeleteDraft', 'Failed to delete a draft', 204))

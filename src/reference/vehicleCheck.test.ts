@@ -64,7 +64,7 @@ test('another fitter is neither asked about the answers, nor sends them; he clea
   device.set('userid', '18')
   expect(await GetPendingAnswers()).toEqual([])
   await CacheVehicleChecklistAnswers([answer(2)])
-  expect(await stored()).toEqual([[1, 'true'], [2, 'false'], [2, 'true']])
+  expect(await stored()).toEqual([[2, 'false'], [1, 'true'], [2, 'true']])
   device.set('userid', '17')
   expect(await GetPendingAnswers()).toMatchObject([{ QuestionId: 1 }])
 })

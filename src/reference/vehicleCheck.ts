@@ -68,9 +68,10 @@ const questionsOf = (list: 'isStart' | 'isEnd', on: Queries) =>
 export const GetStartOfDayVehicleCheckQuestions = (on: Queries = database) => questionsOf('isStart', on)
 export const GetEndOfDayVehicleCheckQuestions = (on: Queries = database) => questionsOf('isEnd', on)
 
-async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries) {
+async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries, id?: number) {
   const location = 'CacheVehicleChecklistAnswers'
-  await run(tx.insertInto('cache_vehiclecheckanswers').values({
+  await run(tx.insertInto('cache_vehiclecheckanswers').orReplace().values({
+    id,
     questionId: answer.questionId,
     answerIsChecked: String(answer.answerIsChecked),
     answerIsMileage: flagOf(answer.answerIsMileage),
@@ -90,21 +91,17 @@ async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries) {
 /** Another fitter's answers about the van are his alone. */
 const mine = () => sql<boolean>`userid is ${device.get('userid')}`
 
-const begun = (on: Queries) => on.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false').where(mine())
-
 /** All answers of a list or none. They take the place of those that were kept while it was filled in. */
 export const CacheVehicleChecklistAnswers = (answers: readonly VehicleCheckAnswer[], on: Queries = database) =>
   transaction(async tx => {
-    await run(begun(tx), failure('CacheVehicleChecklistAnswers', 'Failed to delete begun answers', 205))
+    await run(tx.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false').where(mine()),
+      failure('CacheVehicleChecklistAnswers', 'Failed to delete begun answers', 205))
     for (const answer of answers) await insertAnswer(answer, tx)
   }, on)
 
-/** Keeps an answer of a list that is not complete yet: the page can end at any moment. */
+/** Keeps an answer of a list that is not complete yet. One statement, as the page can end at any moment: its id is that of the fitter's answer before. */
 export const KeepBegunAnswer = (answer: VehicleCheckAnswer, on: Queries = database) =>
-  transaction(async tx => {
-    await run(begun(tx).where('questionId', '=', answer.questionId), failure('KeepBegunAnswer', 'Failed to replace a begun answer', 205))
-    await insertAnswer({ ...answer, answerPending: false }, tx)
-  }, on)
+  insertAnswer({ ...answer, answerPending: false }, on, -(Number(device.get('userid')) * 1_000_000 + answer.questionId))
 
 /** What this fitter has filled in of a list since then. */
 export const GetBegunAnswers = (list: 'isStartOfDayAnswer' | 'isEndOfDayAnswer', since: Date, on: Queries = database) =>

@@ -53,6 +53,13 @@ test('a mileage that can not be read is kept in mind for this visit', async () =
   await vi.waitFor(async () => expect([await stored(), field().value, field().disabled]).toEqual([['450', 'false'], '450', false]))
 })
 
+test('the mileage is stored while it is typed', async () => {
+  await open()
+  field().value = '450120'
+  field().dispatchEvent(new Event('input'))
+  await vi.waitFor(async () => expect([await stored(), field().value]).toEqual([['450120', 'false'], '450120']))
+})
+
 test('what was not stored does not show as if it were', async () => {
   await open()
   await rows(`create trigger refuse before update on jobs begin select raise(abort, 'no'); end`)

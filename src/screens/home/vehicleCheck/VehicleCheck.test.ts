@@ -58,7 +58,10 @@ test('past midnight the day is closed once, with what was filled in, and never u
   document.querySelector<HTMLElement>('#answer_1_no')!.click()
   await pass(10 * minutes)
   expect(document.querySelector('#answer_1_no')!.getAttribute('aria-pressed')).toBe('true')
-  await soon(async () => expect(await rows('select answerIsChecked, answerPending from cache_vehiclecheckanswers')).toEqual([['false', 'false']]))
+  const comment = document.querySelector<HTMLTextAreaElement>('.comment textarea')!
+  comment.value = 'Mud'
+  comment.dispatchEvent(new Event('input', { bubbles: true }))
+  await soon(async () => expect(await rows('select answerIsChecked, comment, answerPending from cache_vehiclecheckanswers')).toEqual([['false', 'Mud', 'false']]))
 
   document.querySelector<HTMLElement>('#button_save')!.click()
   await soon(() => expect([list(), device.get('endQuestionsAnswered')]).toEqual([null, 'true']))
