@@ -51,6 +51,18 @@ export async function openApp(context: BrowserContext): Promise<Page> {
   return page
 }
 
+/** The page ends, and comes back. */
+export async function comeBack(page: Page) {
+  await page.reload()
+  await page.waitForSelector('#all.shown')
+}
+
+/** The app is closed and started anew, without signing out. */
+export async function restart(page: Page) {
+  await page.evaluate(() => sessionStorage.clear())
+  await comeBack(page)
+}
+
 /** On a new device this downloads all its data. */
 export async function signIn(page: Page) {
   await page.fill('#input_username', 'sam.hartley')

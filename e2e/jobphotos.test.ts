@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { comeBack, device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -33,9 +33,7 @@ test('photos of a job outlive the end of the page, and go only where the fitter 
   await page.click('#image_fullsizephoto')
   await page.waitForSelector('#image_fullsizephoto', { state: 'detached' })
 
-  await page.reload()
-  await page.waitForSelector('#all.shown')
-  await openPhotos(page)
+  await comeBack(page)
   const [, second] = await kept(page)
   for (let more = 0; more < 2; more++) await take(page)
   await picture(page, 'jobphotos')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, openJob, picture, signIn, sql, useBrowser } from './browser'
+import { control, device, openApp, openJob, picture, restart, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -36,8 +36,7 @@ test('a job on hold is resumed, and so is one in whose middle the page ended, wi
 
   await openJob(page, '50007')
   await sql(page, `update jobs set begun = 'true' where id = '50007'`)
-  await page.reload()
-  await page.waitForSelector('#all.shown #button_signin')
+  await restart(page)
   // No new vehicles are wanted.
   await Promise.all([signIn(page), page.click('#button_no')])
   await context.setOffline(true)

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, isHome as homeIsOpen, openApp, picture, signOut, sql, tablet, useBrowser } from './browser'
+import { control, device, isHome as homeIsOpen, openApp, picture, restart, signOut, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -22,12 +22,6 @@ async function isHome(page: Page, fitter: string) {
 /** Some texts show for an instant. */
 const reaches = (page: Page, text: RegExp) =>
   page.waitForFunction(source => new RegExp(source).test(document.querySelector('#text_loginstatusupdate')?.textContent ?? ''), text.source)
-
-/** Without signing out. */
-async function reopen(page: Page) {
-  await page.reload()
-  await page.waitForSelector('#all.shown')
-}
 
 const asked = async () => ((await control('requests')) as { path: string }[]).map(({ path }) => path.split('/').at(-1))
 const count = async (page: Page, table: string) => (await sql(page, `select count(*) rows from ${table}`))[0]!.rows
@@ -55,7 +49,7 @@ test('a page that is closed in the middle of the first download goes on at the n
   for (const text of [/Vehicle Data\.\.\.\d+\/5000/, /OTC Links\.\.\.\d+\/12320/]) {
     await press(page)
     await reaches(page, text)
-    await reopen(page)
+    await restart(page)
   }
   await press(page)
   await isHome(page, 'Sam Hartley')
@@ -115,7 +109,7 @@ test('the van is asked for until one is accepted, and known from then on', async
   await isHome(page, 'Ida')
   expect(await count(page, 'cache_vehiclestock')).toBeGreaterThan(5)
   expect(await page.evaluate(() => [localStorage.getItem('currentVehicleReg'), Number(localStorage.getItem('wmsCurrentTransactionCount')) > 0])).toEqual(['VN12ABC', true])
-  await reopen(page)
+  await restart(page)
   expect(await page.locator('footer').innerText()).toContain('WMS Vehicle Reg: VN12ABC')
   await press(page, 'ida.brook')
   await page.click('#button_no')
@@ -138,7 +132,7 @@ test('work that waits for upload keeps another fitter out', async () => {
   await press(page)
   await isHome(page, 'Sam Hartley')
   await sql(page, `insert into uploadqueue (holdinqueue) values ('true')`)
-  await reopen(page)
+  await restart(page)
   await press(page, 'una.pell')
   await page.getByText(`User 'sam.hartley' has data pending upload on this device.`).waitFor()
   await picture(page, 'signin-pendingupload')

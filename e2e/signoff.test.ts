@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, sign, signIn, sql, useBrowser, withCamera } from './browser'
+import { comeBack, device, openApp, openJob, picture, sign, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -81,11 +81,7 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   await expect.poll(() => sql(page, `select id from drafts where field = 'driverId'`)).toHaveLength(1)
 
   // The page ends, and all of it is there when he comes back.
-  await page.reload()
-  await page.waitForSelector('#all.shown #button_signin')
-  // No new vehicles are wanted.
-  await Promise.all([signInWithPhotos(page), page.click('#button_no')])
-  await openSignOff(page)
+  await comeBack(page)
   expect(await page.locator('.tick[aria-checked=true]').evaluateAll(ticks => ticks.map(({ id }) => id))).toEqual(['checkbox_drivernotavailable', 'checkbox_accepted'])
   expect(await page.locator('.photo img, #div_imagepreviews img').count()).toBe(2)
   expect(await page.inputValue('#input_location')).toBe('Lymm Truckstop, Cliff Lane (A50), Lymm')

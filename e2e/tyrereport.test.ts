@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { comeBack, device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -38,12 +38,7 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   await picture(page, 'tyrereport', { upright: true })
 
   // The system can end the page at any moment.
-  await page.reload()
-  await page.waitForSelector('#all.shown #button_signin')
-  // No new vehicles are wanted.
-  await Promise.all([signIn(page), page.click('#button_no')])
-  await openJob(page, '50054')
-  await openReport(page)
+  await comeBack(page)
   expect(await page.inputValue(`#input_treaddepthouter_${first}`)).toBe('6.2')
 
   await page.click('#button_save')

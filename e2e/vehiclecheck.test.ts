@@ -38,8 +38,6 @@ test('the day begins and ends with the questions; what is filled in outlives the
   await picture(page, 'vehiclecheck-missing')
 
   await page.reload()
-  await signIn(page)
-  await page.click('#button_no')
   await page.waitForSelector('#modal_vehiclecheck_startofday')
   await row(page, /chocks/).getByLabel('Answer Text').fill('2')
   await row(page, /damaged/).getByLabel('Answer Text').fill('Nothing')

@@ -48,10 +48,6 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   // The app can end at any moment.
   await page.reload()
   await page.waitForSelector('#all.shown')
-  // No new vehicles are wanted.
-  await Promise.all([signIn(page), page.click('#button_no')])
-  await openJob(page, jobId)
-  await openWheel(page, 'A1')
   expect(await page.inputValue('#input_treaddepthmiddle')).toBe('15.3')
 
   await page.fill('#input_serialnumber', `DOT 'X'`)

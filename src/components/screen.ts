@@ -1,6 +1,6 @@
 import { inject, onMounted, onScopeDispose, provide, shallowRef, type InjectionKey, type ShallowRef } from 'vue'
 import { onBackButton } from '@/device/backButton'
-import { openPage, type ScreenName } from '@/device/page'
+import { leavesOpen, openPage, type ScreenName } from '@/device/page'
 import { alert as tell, ask, type Look } from '@/device/prompts'
 import { session, type SessionKey } from '@/device/stores'
 import { WaitForDatabaseUpdateToFinish } from '@/upload/databaseUpdate'
@@ -67,6 +67,21 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
     here()
   }
 
+  async function fadeOut(to: ScreenName) {
+    await settle()
+    const before = state.value
+    state.value = 'leaving'
+    await new Promise(faded => setTimeout(faded, fade))
+    try {
+      // The touch that leaves a field also saves it, and an upload can have begun.
+      await settle()
+      for (const part of screen.partings) await part(to)
+    } catch (error) {
+      state.value = before
+      throw error
+    }
+  }
+
   const screen: Screen = {
     ...actions,
     name,
@@ -122,16 +137,12 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
 
     async relocate(to) {
       here()
-      await settle()
-      const before = state.value
-      state.value = 'leaving'
-      await new Promise(faded => setTimeout(faded, fade))
+      // The session may have forgotten already what this screen needs.
+      leavesOpen(to)
       try {
-        // The touch that leaves a field also saves it, and an upload can have begun.
-        await settle()
-        for (const part of screen.partings) await part(to)
+        await fadeOut(to)
       } catch (error) {
-        state.value = before
+        if (!left) leavesOpen(name)
         throw error
       }
       openPage(to)

@@ -1,4 +1,6 @@
 import { shallowRef } from 'vue'
+import { build } from './build'
+import { session } from './stores'
 
 /** Those that stand. The ways to others are shown, and open with the name in this list. */
 export const screenNames = [
@@ -30,6 +32,20 @@ export const stands = (screen: string): screen is ScreenName => (screenNames as 
 /** The one screen that is shown. Opening it again is a new visit. */
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })
 
+/** A page that ends now leaves this screen open to the next page of the session. */
+export function leavesOpen(screen: ScreenName) {
+  session.set('openScreen', screen)
+  session.set('openVersion', build.CURRENT_VERSION)
+}
+
+/** What the page before has left open for who is signed in. Another version may need what that one has not put into the session. */
+export function leftOpen(): ScreenName | null {
+  const screen = session.get('openScreen') ?? 'index'
+  const isKnown = session.get('sessiontoken') !== null && session.get('openVersion') === build.CURRENT_VERSION
+  return isKnown && stands(screen) && screen !== 'index' ? screen : null
+}
+
 export function openPage(screen: ScreenName) {
+  leavesOpen(screen)
   page.value = { screen, visit: page.value.visit + 1 }
 }

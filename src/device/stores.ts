@@ -12,6 +12,8 @@ export type SessionKey =
   | 'isTabletInitiated'
   | 'job_current_type'
   | 'KorvelCompanySettings'
+  | 'openScreen'
+  | 'openVersion'
   | 'parentjobid'
   | 'policiesShown'
   | 'previousPage'

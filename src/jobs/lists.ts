@@ -10,6 +10,9 @@ const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Sent, JobStatu
 /** On the server as here; 26 is a status that only the server gives. */
 export const countsAsAccepted = (statusId: number | null) => accepted.includes(statusId!)
 
+/** Nobody works on it any more. */
+export const hasEnded = (statusId: number | null) => (ended as readonly (number | null)[]).includes(statusId)
+
 // In which list a job of the device stands, for queries of `jobs`.
 
 export const isToDo = sql<SqlBool>`(status in (${sql.join(accepted)}) and begun is not 'true')`

@@ -12,9 +12,10 @@ import { isComplete, tableExists } from '@/database/tables'
 import { UpdateDatabase } from '@/database/upgrade'
 import { DeleteCompletedJobs_ByDateCompleted, DeleteRejectedJobs_ByDate } from '@/jobs/retention'
 
-/** Runs at every opening of the sign-in screen, so that no signed-in state survives it. */
+/** Before anybody signs in: no signed-in state survives. */
 export function forgetSession() {
   session.remove('sessiontoken')
+  session.remove('openScreen')
   session.set('developermode', 'false')
   session.set('currenttimerinterval', '15000')
 }
