@@ -149,3 +149,26 @@ test('the second of two quick taps does not answer the next question', async () 
   await page.waitForTimeout(300)
   expect(await ok.count()).toBe(1)
 })
+
+test('a private window that lost its data says so, and starts anew', async () => {
+  const context = await device()
+  const page = await openApp(context)
+  const deletion = await context.newCDPSession(page)
+  await deletion.send('Storage.clearDataForOrigin', { origin: new URL(address()).origin, storageTypes: 'file_systems' })
+  await sql(page, `insert into jobs (id) values ('lost')`).catch(() => {})
+  await page.getByText('The browser has deleted what this window had stored').waitFor()
+  await picture(page, 'storagelost')
+  await page.click('#button_startanew')
+  await page.waitForSelector('#all.shown #button_signin')
+  expect(await sql(page, 'select id from jobs')).toEqual([])
+})
+
+test('a window that may not store anything says so at the start', async () => {
+  const context = await device()
+  await context.addInitScript(() => {
+    StorageManager.prototype.getDirectory = () => Promise.reject(new DOMException('Not here', 'SecurityError'))
+  })
+  const page = await openApp(context)
+  await page.getByText('Please open Brenlow in a window that is not private.').waitFor()
+  await picture(page, 'notopened-private')
+})

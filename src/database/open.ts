@@ -1,9 +1,26 @@
+import { shallowRef } from 'vue'
 import { useEngine } from './connection'
 import type { Answer } from './engine'
 import type { Statement } from './worker'
 
 /** The file serves one page at a time. */
 export class OpenElsewhere extends Error {}
+
+/** Some browsers refuse a private window all storage. */
+export class NoStorage extends Error {}
+
+/** The browser has deleted the files under the open database, as one does when a private window has rested for some minutes. */
+export const isStorageLost = shallowRef(false)
+
+async function lookForFiles() {
+  try {
+    const root = await navigator.storage.getDirectory()
+    const folder = await (await root.getDirectoryHandle('brenlow')).getDirectoryHandle('.opaque')
+    isStorageLost.value = (await folder.keys().next()).done === true
+  } catch (error) {
+    isStorageLost.value = (error as Error).name === 'NotFoundError'
+  }
+}
 
 /** On a slow device a page that has just been left takes its time to end. */
 const patience = 10_000
@@ -62,7 +79,16 @@ async function start(newWorker: () => Worker) {
 }
 
 async function open(newWorker: () => Worker) {
-  useEngine({ run: await start(newWorker) })
+  await navigator.storage.getDirectory().catch((error: unknown) => {
+    throw new NoStorage('', { cause: error })
+  })
+  const run = await start(newWorker)
+  useEngine({
+    run: (...statement) => run(...statement).catch((error: unknown) => {
+      void lookForFiles()
+      throw error
+    }),
+  })
   // What is not persistent the browser may clear when space is short. Some ask the person: nothing waits for that.
   void navigator.storage.persist().catch(() => {})
 }
