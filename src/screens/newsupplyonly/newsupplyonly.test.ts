@@ -39,6 +39,21 @@ test('the job has no vehicle; with live stock the warehouse hears of it before t
   expect(await rows('select vehicleid, vehiclevrm, holdinqueue from pending_newjobs')).toEqual([['-1', 'null', 'false']])
 })
 
+test('what is entered outlives the page', async () => {
+  const open = () => {
+    app = createApp(NewSupplyOnly).use(Quasar)
+    app.mount(document.body.appendChild(document.createElement('div')))
+    return found('#all.shown #input_location') as Promise<HTMLTextAreaElement>
+  }
+  const location = await open()
+  location.value = 'Gate B'
+  location.dispatchEvent(new Event('input'))
+  await vi.waitFor(async () => expect(await rows('select field, value from drafts')).toEqual([['location', '"Gate B"']]))
+  app!.unmount()
+  document.body.innerHTML = ''
+  expect((await open()).value).toBe('Gate B')
+})
+
 test('what is missing is marked until it is given, and the session goes on naming the screen before', async () => {
   session.set('currentPage', 'home')
   app = createApp(NewSupplyOnly).use(Quasar)
