@@ -29,8 +29,8 @@ const sequence = () => wholeNumber(device.get('casingBarcodeSequence')) ?? 1
 export const suggestedBarcode = () => `${device.get('userid') ?? ''}${sequence()}`
 
 /** To be called in the transaction that saves the barcodes. */
-export function SetCasingBarcodeSequence({ work, removed }: WheelForm) {
-  const saved = [work, removed].map(({ values }) => values.casingbarcode)
+export function SetCasingBarcodeSequence(form: WheelForm) {
+  const saved = [form.work, ...hasRemovedTyre(form) ? [form.removed] : []].map(({ values }) => values.casingbarcode)
   if (saved.includes(suggestedBarcode())) whenCommitted(() => device.set('casingBarcodeSequence', String(sequence() + 1)))
 }
 
@@ -56,15 +56,17 @@ async function casingOf(form: WheelForm, part: Part, jobId: string, otcRef: numb
   }
 }
 
-/** Of the tyre that came off the warehouse makes a casing, once the job is completed; or none. */
-export async function ProcessCasing(form: WheelForm, { jobId, position }: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
+export async function DeleteQueuedCasings({ jobId, position }: Pick<Wheel, 'jobId' | 'position'>, tx: Queries) {
   const queued = await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)
+  if (queued) await DeleteQueuedCasingById(queued.id, tx)
+}
+
+/** Of the tyre that came off the warehouse makes a casing, once the job is completed; or none. */
+export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
   const part = removedPart(form)
-  if (!part || !becomesCasing(form, part) || (part === 'removed' && !hasRemovedTyre(form))) {
-    if (queued) await DeleteQueuedCasingById(queued.id, tx)
-    return
-  }
+  if (!part || !becomesCasing(form, part) || (part === 'removed' && !hasRemovedTyre(form))) return DeleteQueuedCasings(wheel, tx)
+  const { jobId, position } = wheel
   const casing = await casingOf(form, part, jobId, otcRefs[part], tx)
-  if (queued) await UpdateQueuedCasingByWheelPositionAndJob(casing, position, jobId, tx)
+  if (await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)) await UpdateQueuedCasingByWheelPositionAndJob(casing, position, jobId, tx)
   else await InsertQueuedCasing(jobId, position, casing, tx)
 }

@@ -7,9 +7,9 @@ import { identityFields } from '@/reference/tyreCascade'
 import { identityOf, NONE } from '@/reference/tyreIdentity'
 import { scannedStock } from '@/stock/barcodes'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
-import { DeleteQueuedCasingById, GetQueuedCasingByJobIdAndWheelPosition } from '@/stock/queuedCasings'
 import { ProcessJobStockCancellation, returnToVan } from '@/stock/returns'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
+import { DeleteQueuedCasings } from './casings'
 import { set } from './changes'
 import type { Key, Part, Values } from './fields'
 import { isInspection, type WheelForm } from './form'
@@ -105,11 +105,8 @@ export async function readAgain(form: WheelForm) {
 
 /** Back to the van, at once: the warehouse hears of it. With a tyre goes what was to become of the one that it replaced. */
 export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Added<'ancillary'>>) => transaction(async tx => {
-  const { jobId, position } = here(form)
-  if (entry.kind === 'tyre') {
-    const casing = await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)
-    if (casing) await DeleteQueuedCasingById(casing.id, tx)
-  }
+  const { jobId } = here(form)
+  if (entry.kind === 'tyre') await DeleteQueuedCasings(here(form), tx)
   if (entry.kind === 'tyre' || entry.kind === 'wheel') {
     const { id, itemId, uniqueId } = entry.item
     await InsertLiveStockTransaction({ type: 'MoveItem_WheelPosition', itemId, uniqueId, jobId, vehicleStockId: id }, undefined, tx)
