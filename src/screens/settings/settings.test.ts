@@ -5,9 +5,8 @@ import { openPage } from '@/device/page'
 import { device } from '@/device/stores'
 import { itemTypes } from '@/upload/itemTypes'
 import { remove } from '@/upload/outcome'
-import { ApplyChanges, LoadSettings, translateLists, type SettingsForm } from './settings'
+import { ApplyChanges, LoadSettings, translateLists, UpdateTransactionCount, type SettingsForm } from './settings'
 import { uploadNow } from './upload'
-import { refreshVanStock, UpdateTransactionCount } from './warehouse'
 
 beforeEach(() => {
   vi.restoreAllMocks()
@@ -85,15 +84,4 @@ test.each([['12', '12'], ['', '7'], ['1.5', '7'], [null, '7']])('a count typed a
   await UpdateTransactionCount(typed)
   expect(device.get('wmsCurrentTransactionCount')).toBe(count)
   expect(await rows('select details from log')).toEqual([[`%22Before: 7 After: ${count}%22`]])
-})
-
-test('one word says why the stock of the van has not come anew', async () => {
-  device.set('currentVehicleContainer', 'VAN1')
-  await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 400, body: { Message: 'No van.' }, times: 1 })
-  const told = [await refreshVanStock()]
-  await answers('/LiveStockAPI/GetAllItemsByContainer', [])
-  told.push(await refreshVanStock())
-  await rows(`insert into uploadqueue (holdinqueue) values ('true')`)
-  told.push(await refreshVanStock())
-  expect(told).toEqual(['No van.', null, 'Unable to Refresh Vehicle Stock Until the Upload Queue has Processed.'])
 })

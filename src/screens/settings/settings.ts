@@ -1,6 +1,7 @@
 import { isOver, logFault } from '@/components/actions'
 import { device } from '@/device/stores'
 import { transaction } from '@/database/connection'
+import { logInfo } from '@/database/log'
 import type { Choice } from '@/database/query'
 import { GetTabletSetting, UpdateTabletSetting } from '@/database/settings'
 import { encodeText, wholeNumber } from '@/database/text'
@@ -64,6 +65,19 @@ export async function ApplyChanges(form: SettingsForm) {
   if (form.vehicleType) device.set('DefaultVehicleType', String(form.vehicleType.value))
   if (form.daysUntilDeletion) device.set('DaysUntilCompletedJobDeletion', String(form.daysUntilDeletion.value))
   UpdateTorqueWrenchNumber(form.torqueWrenchNumber)
+}
+
+/** Only a whole number that was typed is stored: an upload may have counted on since the screen has opened. */
+export async function UpdateTransactionCount(typed: string | null) {
+  const before = device.get('wmsCurrentTransactionCount')
+  const count = /^\d+$/.test(typed ?? '') ? typed : null
+  await logInfo({
+    file: 'settings',
+    location: 'UpdateTransactionCount',
+    description: 'Manually Setting Transaction Count',
+    details: `Before: ${before} After: ${count ?? before}`,
+  })
+  if (count !== null) device.set('wmsCurrentTransactionCount', count)
 }
 
 /** The lists that are stored in one language. Without a server they keep the last one, and only the log is told. */

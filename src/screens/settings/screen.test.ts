@@ -1,0 +1,77 @@
+// @vitest-environment jsdom
+import { Quasar } from 'quasar'
+import { createApp, type App } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { page } from '@/device/page'
+import { prompts } from '@/device/prompts'
+import { session } from '@/device/stores'
+import Settings from './Settings.vue'
+
+vi.mock('@/device/backButton', () => ({ onBackButton: () => {} }))
+
+let app: App
+
+beforeEach(async () => {
+  vi.stubGlobal('scrollTo', () => {})
+  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
+  useBackOffice()
+  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  await rows(`update settings set value = 'false' where id = 'backgroundupload'`)
+  app = createApp(Settings).use(Quasar)
+  app.mount(document.body.appendChild(document.createElement('div')))
+  await found('#all.shown')
+})
+afterEach(() => {
+  app.unmount()
+  document.body.innerHTML = ''
+})
+
+const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
+const found = (selector: string) => soon(() => {
+  const element = document.querySelector<HTMLElement>(selector)
+  if (!element) throw new Error(selector)
+  return element
+})
+const press = async (id: string) => (await found(`#${id}:not([disabled])`)).click()
+const heartbeat = '/TabletAPI/SignalHeartbeat'
+const askedFor = async (path: string) => (await control<{ path: string }[]>('requests')).filter(request => request.path === path).length
+const leftFor = (screen: string, visit: number) => soon(() => expect(page.value).toEqual({ screen, visit: visit + 1 }))
+
+test('while the server is looked for, the stored lists are asked for once, or not at all where the fitter closes', async () => {
+  await control('answers', { path: heartbeat, delay: 300 })
+  for (const ends of ['button_cacheddata_close', null]) {
+    await press('button_updatecacheddata')
+    ;(await found('.updatecheckbox[aria-label="Tyre Brand Data"]')).click()
+    const update = await found('#button_cacheddata_update')
+    update.click()
+    update.click()
+    if (ends) await press(ends)
+    await new Promise(passed => setTimeout(passed, 600))
+    expect(await askedFor('/TabletAPI/GetBulkTyreBrands')).toBe(ends ? 0 : 1)
+  }
+})
+
+test('a silent server holds back neither the settings nor the way out', async () => {
+  const { visit } = page.value
+  await rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
+  for (const path of [heartbeat, '/TabletAPI/GetWorkItemTypes']) await control('answers', { path, delay: 10_000_000 })
+  await press('button_uploadcachedjobs')
+  await soon(async () => expect(await askedFor(heartbeat)).toBe(1))
+  ;(await found('#radiobutton_lang_german')).click()
+  await press('button_applychanges')
+  await leftFor('settings', visit)
+  expect(await rows(`select value from settings where id = 'language'`)).toEqual([['german']])
+})
+
+test('the question about the stock of the van stays until it has come, or tells why it has not', async () => {
+  await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 400, body: { Message: 'No van.' }, delay: 200, times: 1 })
+  await press('button_refreshvehiclestock')
+  await press('button_areyousure_refreshvehiclestock_yes')
+  await found('#dimmer_refreshvehiclestock')
+  await soon(() => expect(prompts).toMatchObject([{ text: 'No van.' }]))
+  expect(document.querySelector('#modal_areyousure_refreshvehiclestock')).toBeNull()
+  prompts[0]!.answer(undefined as never)
+  await found('#button_refreshvehiclestock:not([disabled])')
+})
