@@ -19,14 +19,18 @@ beforeEach(async () => {
   useBackOffice()
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
   await rows(`update settings set value = 'false' where id = 'backgroundupload'`)
-  app = createApp(Settings).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
-  await found('#all.shown')
+  await open()
 })
 afterEach(() => {
   app.unmount()
   document.body.innerHTML = ''
 })
+
+async function open() {
+  app = createApp(Settings).use(Quasar)
+  app.mount(document.body.appendChild(document.createElement('div')))
+  await found('#all.shown')
+}
 
 const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
 const found = (selector: string) => soon(() => {
@@ -74,4 +78,18 @@ test('the question about the stock of the van stays until it has come, or tells 
   expect(document.querySelector('#modal_areyousure_refreshvehiclestock')).toBeNull()
   prompts[0]!.answer(undefined as never)
   await found('#button_refreshvehiclestock:not([disabled])')
+})
+
+test('what was changed is still there when the page comes back, and can be applied', async () => {
+  ;(await found('#radiobutton_lang_german')).click()
+  await soon(async () => expect(await rows('select count(*) from drafts')).not.toEqual([[0]]))
+  app.unmount()
+  document.body.innerHTML = ''
+  await open()
+  await found('#radiobutton_lang_german.on')
+  expect(document.querySelector('.screen.waits')).toBeNull()
+  const { visit } = page.value
+  await press('button_applychanges')
+  await leftFor('settings', visit)
+  expect([await rows(`select value from settings where id = 'language'`), await rows('select * from drafts')]).toEqual([[['german']], []])
 })

@@ -1,6 +1,6 @@
 import { isOver, logFault } from '@/components/actions'
 import { device } from '@/device/stores'
-import { transaction } from '@/database/connection'
+import { transaction, type Queries } from '@/database/connection'
 import { logInfo } from '@/database/log'
 import type { Choice } from '@/database/query'
 import { GetTabletSetting, UpdateTabletSetting } from '@/database/settings'
@@ -55,8 +55,8 @@ function UpdateTorqueWrenchNumber(number: string) {
 }
 
 /** What is not chosen stays as it is. */
-export async function ApplyChanges(form: SettingsForm) {
-  await transaction(async tx => {
+export async function ApplyChanges(form: SettingsForm, save: (store: (tx: Queries) => Promise<void>) => Promise<void> = transaction) {
+  await save(async tx => {
     await UpdateTabletSetting('language', form.language, tx)
     await UpdateTabletSetting('wheelpositionorder', form.wheelpositionorder, tx)
     for (const name of ticks) await UpdateTabletSetting(name, form[name] === ticked[name], tx)
