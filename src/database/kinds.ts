@@ -23,5 +23,5 @@ export const WorkItemType = {
   WarehouseFit: 4,
   /** Services. */
   Regroove: 5, Retorque: 12,
-  Repair: 26, QuickInspection: 27,
+  SuppliedTyre: 24, Repair: 26, QuickInspection: 27,
 } as const

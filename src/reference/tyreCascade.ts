@@ -107,6 +107,11 @@ export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, 
   Object.assign(tyre, { offered, isDecided, isObsolete: flag })
 }
 
+/** What is known of a tyre, with what can be chosen in the place of each value. The catalogue has the last word on new or remould. */
+export async function fillTyre(tyre: ChosenTyre, known: TyreIdentity, rules: TyreRules) {
+  for (const field of identityFields) if (field !== 'neworremould' || !tyre.isDecided) await chooseTyre(tyre, field, known[field], rules)
+}
+
 /** After stored work was put in: what can be chosen in its place. Changes no value. */
 export async function offerFor(tyre: ChosenTyre, rules: TyreRules) {
   const isComplete = tyre.values[before('neworremould', rules) ?? 'speedrating'] !== null

@@ -18,7 +18,7 @@ export function indexChoice(stored: string | null): Choice | null {
 /** As the two columns of a work item say it. */
 export const isRemouldOf = (isNew: string | null, isRemould: string | null) => (isNew === 'true' ? false : isRemould === 'true' ? true : null)
 
-interface StoredTyre {
+export interface StoredTyre {
   brandId: Id
   sizeId: Id
   patternId: Id

@@ -19,7 +19,7 @@ export interface PickedStock {
 export async function ProcessCasingsToSend(jobId: string, settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings)) return
   await transaction(async tx => {
-    for (const { id } of await GetQueuedCasingByJobId(jobId, tx)) await CreateCasingTransaction(id!, jobId, tx)
+    for (const { id } of await GetQueuedCasingByJobId(jobId, tx)) await CreateCasingTransaction(id, jobId, tx)
   }, on)
 }
 

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import type { Choice } from '@/database/query'
 import { flagOf } from '@/database/text'
-import { chooseTyre, identityFields, isSameChoice, noTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import { fillTyre, identityFields, isSameChoice, noTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
 import { identityOf, isRemouldOf, UNKNOWN, type TyreIdentity } from '@/reference/tyreIdentity'
 import { stateOf, type FieldRules } from './fields'
 import type { TyreReportRow } from './report'
@@ -16,14 +16,9 @@ const identityOfRow = ({ brandId, sizeId, patternId, loadIndex, speedRating, isN
   brandId, sizeId, patternId, loadIndex, speedRating, isRemould: isRemouldOf(isNew, isRemould),
 })
 
-const fields = ['brand', 'size', 'pattern', 'loadindex', 'speedrating'] as const
-
-/** With what can be chosen in the place of each value. The catalogue has the last word on new or remould. */
 export async function openTyre(row: TyreReportRow, rules: TyreRules) {
   const tyre = reactive(noTyre())
-  const stored = await identityOfRow(row)
-  for (const field of fields) await chooseTyre(tyre, field, stored[field], rules)
-  if (!tyre.isDecided) await chooseTyre(tyre, 'neworremould', stored.neworremould, rules)
+  await fillTyre(tyre, await identityOfRow(row), rules)
   return tyre
 }
 

@@ -1,11 +1,10 @@
 import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
-import { told } from '@/database/log'
 import { isSet } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { identityFields } from '@/reference/tyreCascade'
-import { identityOf, NONE } from '@/reference/tyreIdentity'
 import { scannedStock } from '@/stock/barcodes'
+import { identityOfStock } from '@/stock/knownTyre'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { ProcessJobStockCancellation, returnToVan } from '@/stock/returns'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
@@ -14,7 +13,7 @@ import { set } from './changes'
 import type { Key, Part, Values } from './fields'
 import { isInspection, type WheelForm } from './form'
 import {
-  fittedStock, fittedWheel, has, keyOf, knownOf, offeredCasings, offeredOf, ofKind, ofVan, readMovable, stockAt,
+  fittedStock, fittedWheel, has, keyOf, offeredCasings, offeredOf, ofKind, ofVan, readMovable, stockAt,
   type Added, type AddedStock, type AddOn, type VanList,
 } from './stock'
 
@@ -42,14 +41,7 @@ const isTaken = (told: string) => `Please delete the current ${told} stock set a
 
 /** The form says what the tyre is, as far as the warehouse knows it. */
 async function AutoPopulateFieldsByFittedStock(form: WheelForm, { kind, item }: Added<'tyre' | 'casing'>, add: () => void, keepsBrand: boolean) {
-  const { brand, size, pattern, loadindex, speedrating, neworremould } = knownOf(item)
-  const indexText = (value: string | number | null) => (value === NONE.value ? NONE.text : value as string | null)
-  const identity = await identityOf({
-    brandId: brand, sizeId: size, patternId: pattern, loadIndex: indexText(loadindex), speedRating: indexText(speedrating),
-    isRemould: neworremould === null ? null : neworremould === 2,
-  }).catch((error: unknown) => {
-    throw told('Failed to read tyre pattern data to update search', error)
-  })
+  const identity = await identityOfStock(item)
   if (!keepsBrand) await set(form, 'work', 'brand', null)
   add()
   for (const field of identityFields) if (identity[field] !== null) await set(form, 'work', field, identity[field])

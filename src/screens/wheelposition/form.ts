@@ -3,12 +3,13 @@ import { WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
 import { isSet } from '@/database/text'
 import type { Inspection } from '@/jobs/kind'
-import { identityFields, isLocked as isTyreLocked, noTyre, valueOf, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import { identityFields, isLocked as isTyreLocked, noTyre, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
 import type { CompanySettings } from '@/server/companySettings'
+import { saysKnown } from '@/stock/knownTyre'
 import type { FieldRulesOfType } from '@/vehicles/type'
 import type { PhotoKind, TypedPhotos } from './photoKinds'
 import type { PlainPhotos } from './photos'
-import { fittedStock, knownOf, ofKind, stockAt, type StockState } from './stock'
+import { fittedStock, ofKind, stockAt, type StockState } from './stock'
 import { emptyValues, fieldsOf, firstStates, type Field, type FieldState, type Key, type Part, type Values } from './fields'
 
 const { TyreFit, TyreRemoval, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
@@ -195,13 +196,6 @@ export function isDemanded<Of extends Part>(form: WheelForm, part: Of, key: Key<
   return isShown(form, part, key) && (asked ? asked(form) : partOf(form, part).states[key].isMarked)
 }
 
-/** From when on the form says what is known of the fitted tyre. */
-function isFixed(form: WheelForm, field: IdentityField): boolean {
-  const fitted = fittedStock(form)
-  const known = fitted ? knownOf(fitted.item)[field] : null
-  return known !== null && known === valueOf(form.work.values[field])
-}
-
 /** A casing keeps the number that it has had. */
 const hasSerialNumber = (form: WheelForm) => ofKind(stockAt(form), 'casing').some(({ item }) => isSet(item.casingSerialNumber) && item.casingSerialNumber === form.work.values.serialnumber)
 
@@ -212,7 +206,7 @@ export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
   isFree: field => part === 'removed' && field === 'neworremould',
   hasPattern: form.visit.vehicleType?.Pattern !== 2,
   keepsSize: true,
-  isFixed: field => part === 'work' && isFixed(form, field),
+  isFixed: field => part === 'work' && saysKnown(fittedStock(form)?.item, form.work.values, field),
 })
 
 export const isIdentity = (key: string): key is IdentityField => (identityFields as readonly string[]).includes(key)

@@ -1,8 +1,6 @@
 import { database, type Queries } from '@/database/connection'
-import { wholeNumber } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { GetFleetRecord_ByFleetId } from '@/reference/fleets'
-import { indexChoice, NONE } from '@/reference/tyreIdentity'
 import { GetAncillaryItemWorkTypes, GetAncillaryStockByWorkItemTypes, GetAncillaryWorktypeByStockId, type CatalogueItem } from '@/stock/addOnItems'
 import { GetCasingDestinations, GetCasingsToFit, GetFittedCasingByJobAndPosition } from '@/stock/casings'
 import { GetQueuedCasingByJobIdAndWheelPosition } from '@/stock/queuedCasings'
@@ -130,16 +128,3 @@ export async function matchStock(form: StockState) {
   form.chosenStock = form.chosenStock.flatMap(entry => there.find(other => keyOf(other) === keyOf(entry)) ?? [])
   form.ancillaryStockToRemove = ofKind(stock.recorded, 'ancillary').filter(({ item }) => form.ancillaryStockToRemove.some(other => sameRow(other.item, item)))
 }
-
-const idOf = (stored: number | string | null) => ((wholeNumber(stored) ?? 0) > 0 ? wholeNumber(stored) : null)
-const indexOf = (stored: string | null) => (stored === '-2' ? NONE.value : indexChoice(stored || null)?.value ?? null)
-
-/** What the warehouse knows of a tyre, by the values that the form has for it; null where it knows nothing. */
-export const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould }: VanStockItem | Casing) => ({
-  brand: idOf(brandid),
-  size: idOf(sizeid),
-  pattern: idOf(patternid),
-  loadindex: indexOf(loadIndex),
-  speedrating: indexOf(speedRating),
-  neworremould: isRemould === 'true' ? 2 : isRemould === 'false' ? 1 : null,
-})
