@@ -1,4 +1,5 @@
 export type SessionKey =
+  | 'addedVehicleList'
   | 'auditType'
   | 'chosenVehicleDetails'
   | 'currentjobid'
@@ -7,6 +8,7 @@ export type SessionKey =
   | 'currenttimerinterval'
   | 'currentVehicleType'
   | 'currentwheelpos'
+  | 'deletedAuditId'
   | 'developermode'
   | 'individualAudit'
   | 'isTabletInitiated'

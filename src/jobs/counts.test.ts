@@ -7,12 +7,13 @@ test('jobs count by status, type and what the server has of them', async () => {
     ('a', 12, 1, 'true'), ('b', 11, 4, 'false'), ('c', 9, 1, null), ('d', 9, 4, 'false'), ('e', 9, 5, null), ('f', 9, 6, ''), ('g', 4, 5, null),
     ('new', null, 1, null), ('untyped', 9, null, null), ('site', 24, 1, null)`)
   // Started here, and neither paused nor ended since; ended.
-  await rows(`insert into jobs (id, status, jobtypeid, begun) values ('cut', 4, 1, 'true'), ('done', 15, 1, 'true')`)
+  await rows(`insert into jobs (id, status, jobtypeid, begun) values ('cut', 4, 1, 'true'), ('done', 15, 1, 'true'),
+    ('audit', null, 4, null), ('accepted audit', 1, 4, null)`)
   const results = await Promise.all([
     counts.GetCountOfLocalCompletedJobs(), counts.GetCountOfLocalCompletedUnprocessedJobs(), counts.GetCountOfLocalJobsOnHold(),
     counts.GetCountOfLocalFleetAuditsOnHold(), counts.GetCountOfLocalAcceptedJobs(), counts.GetCountOfUnsyncedJobs(),
   ])
-  expect(results).toEqual([1, 1, 4, 1, 2, 3])
+  expect(results).toEqual([1, 1, 4, 3, 2, 3])
 })
 
 test('what waits for the server: held items too, a new job twice', async () => {

@@ -1,10 +1,10 @@
 import { sql, type RawBuilder } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { JobStatus, JobType, WorkClass } from '@/database/kinds'
+import { JobStatus, WorkClass } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { count } from '@/database/query'
 import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
-import { isOnHold, isToDo } from './lists'
+import { isAuditOnHold, isOnHold, isToDo } from './lists'
 import { withoutWheel } from './workItems'
 
 const jobCounter = (location: string, told: string, which: RawBuilder<unknown>) => (on: Queries = database) =>
@@ -17,7 +17,7 @@ export const GetCountOfLocalCompletedUnprocessedJobs =
 export const GetCountOfLocalJobsOnHold =
   jobCounter('GetCountOfLocalJobsOnHold', 'paused jobs stored in cache', isOnHold)
 export const GetCountOfLocalFleetAuditsOnHold =
-  jobCounter('GetCountOfLocalFleetAuditsOnHold', 'paused audits', sql`status = ${JobStatus.Paused} and jobtypeid = ${JobType.FleetAudit}`)
+  jobCounter('GetCountOfLocalFleetAuditsOnHold', 'paused audits', isAuditOnHold)
 export const GetCountOfLocalAcceptedJobs =
   jobCounter('GetCountOfLocalAcceptedJobs', 'accepted jobs stored in cache', isToDo)
 

@@ -59,12 +59,25 @@ export function closeJob() {
   for (const key of ['currentjobid', 'vehicledata', 'policiesShown', 'individualAudit', 'auditType'] as const) session.remove(key)
 }
 
-/** The audit of the inspection is in hand again. Gives the screen that opens next. */
-export function returnToAudit(): ScreenName {
-  const { audit } = currentJob()
+/** Whatever was in hand before, this audit is now; without an id the fitter is about to start one. Gives the screen that opens next. */
+export function openAudit(auditId: string | null): ScreenName {
   closeJob()
-  if (audit) session.set('currentjobid', audit)
+  for (const key of ['currentjobid', 'parentjobid'] as const) {
+    if (auditId) session.set(key, auditId)
+    else session.remove(key)
+  }
   session.set('job_current_type', String(JobType.FleetAudit))
   const screen: string = 'fleetauditmain'
   return stands(screen) ? screen : 'home'
 }
+
+/** The same screen, to choose a single vehicle. */
+export function openIndividualInspection(): ScreenName {
+  const screen = openAudit(null)
+  session.set('individualAudit', 'true')
+  session.set('job_current_type', String(JobType.ScheduledWork))
+  return screen
+}
+
+/** From an inspection. */
+export const returnToAudit = () => openAudit(currentJob().audit)

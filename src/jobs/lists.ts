@@ -24,6 +24,9 @@ export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and st
 export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isCutShort})
   and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`
 
+/** Fleet audits have a list of their own, with those that are in the middle of the work. */
+export const isAuditOnHold = sql<SqlBool>`(jobtypeid = ${JobType.FleetAudit} and (status is null or status not in (${sql.join(ended)})))`
+
 export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>
   (await all(on.selectFrom('jobs').select('id').where(isOnHold),
     failure('GetIdsOfJobsOnHold', 'Failed to get a list of job Ids on hold', 203))).map(({ id }) => id)

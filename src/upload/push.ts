@@ -1,6 +1,7 @@
+import { sql, type SqlBool } from 'kysely'
 import { alert } from '@/device/prompts'
 import { whenCommitted, type Queries } from '@/database/connection'
-import { JobStatus } from '@/database/kinds'
+import { JobStatus, JobType } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
 import { all, one } from '@/database/query'
 import { isServerId } from '@/database/text'
@@ -63,11 +64,11 @@ function workItemIds(answer: unknown): WorkItemIds[] {
   }
 }
 
-/** Copies that the fitter made earlier, and that wait all the same, say nothing new: sent now, they would take the server's job back. */
-async function dropEarlierCopies({ id, jobid }: QueuedItem, tx: Queries) {
-  const earlier = tx.deleteFrom('uploadqueue').where('jobid', '=', jobid).where('type', '=', 'pause').where('id', '<', id).returning('itemid')
-  const failed = failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobid}`, 204, file)
-  for (const { itemid } of await all(earlier, failed)) await DeleteJobDetailsFromUploadQueue(itemid!, jobid!, tx)
+/** Copies that wait, made before an item or all of them. */
+async function dropCopies(jobId: string, type: 'pause' | 'complete', before: number, tx: Queries) {
+  const earlier = tx.deleteFrom('uploadqueue').where('jobid', '=', jobId).where('type', '=', type).where('id', '<', before).returning('itemid')
+  const failed = failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
+  for (const { itemid } of await all(earlier, failed)) await DeleteJobDetailsFromUploadQueue(itemid!, jobId, tx)
 }
 
 /** A snapshot on its way to the server, with its item. */
@@ -83,7 +84,8 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
     await UpdateLocalJobDetails_PostSend(jobId, isComplete ? JobStatus.Sent : JobStatus.Paused, job.lastModifiedDate, tx)
     await UpdatePhotoSyncedStatus_ForLIstOfIds(photos.map(({ tabletPhotoId }) => tabletPhotoId!), item.itemid!, tx)
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
-    await dropEarlierCopies(item, tx)
+    // They say nothing new: sent now, they would take the server's job back.
+    await dropCopies(jobId, 'pause', item.id, tx)
     whenCommitted(() => log('PushJob', 'Job post processing complete'))
   })
 }
@@ -107,6 +109,16 @@ async function givenUpText({ itemid, jobid }: QueuedItem, tx: Queries) {
     'This job has been placed on hold. Please check the job details and try resending.'
 }
 
+/** An inspection that is on hold again can be put right only in its audit: that is on hold too, and both are completed anew. */
+async function reopenAudit(inspectionId: string, tx: Queries) {
+  const isOfAudit = sql<SqlBool>`exists (select 1 from jobs as inspection where inspection.id = ${inspectionId}
+    and inspection.jobtypeid = ${JobType.FleetInspection} and inspection.parentjobid in (jobs.id, jobs.batchnumber))`
+  const audit = await one(tx.updateTable('jobs').set({ status: JobStatus.Paused, paused: 'true', synced: 'false' })
+    .where('jobtypeid', '=', JobType.FleetAudit).where('status', 'in', [JobStatus.Completed, JobStatus.Sent]).where(isOfAudit).returning('id'),
+  failure('FailedToPushJobHandler', `Failed to reopen the audit of inspection ${inspectionId}`, 202, file))
+  if (audit) await dropCopies(audit.id, 'complete', Infinity, tx)
+}
+
 /** The server will not take the job as it is: the fitter finds it on hold. */
 export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome> =>
   remove(async tx => {
@@ -115,6 +127,7 @@ export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome>
       await AddQueuedStatusUpdate(jobId, JobStatus.Paused, { comments: 'Job upload failed' }, tx)
       await SetJobStatusToPaused_ForJobId(jobId, tx)
       await UpdateJobSyncedStatus_ForJobId(jobId, false, tx)
+      await reopenAudit(jobId, tx)
       const text = await givenUpText(item, tx)
       whenCommitted(() => void alert(text))
     }

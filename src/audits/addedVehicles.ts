@@ -1,0 +1,28 @@
+import { session } from '@/device/stores'
+
+/** A vehicle that the fitter has added to an audit, though it stands elsewhere. */
+interface AddedVehicle {
+  jobid: string
+  vehicleid: string
+  audited: false
+  locationid: -1
+}
+
+const read = () => JSON.parse(session.get('addedVehicleList') ?? '[]') as AddedVehicle[]
+
+function write(vehicles: AddedVehicle[]) {
+  if (vehicles.length) session.set('addedVehicleList', JSON.stringify(vehicles))
+  else session.remove('addedVehicleList')
+}
+
+export const addedVehicles = (auditId: string) => read().filter(({ jobid }) => jobid === auditId).map(({ vehicleid }) => vehicleid)
+
+export const addVehicle = (auditId: string, vehicleId: string) =>
+  write([...read(), { jobid: auditId, vehicleid: vehicleId, audited: false, locationid: -1 }])
+
+/** The audit has ended; those of others stay. */
+export const forgetAddedVehicles = (auditId: string) => write(read().filter(({ jobid }) => jobid !== auditId))
+
+/** The server has given the audit, or the vehicle, its own id. */
+export const renameAdded = (key: 'jobid' | 'vehicleid', oldId: string, newId: string) =>
+  write(read().map(vehicle => (vehicle[key] === oldId ? { ...vehicle, [key]: newId } : vehicle)))

@@ -1,0 +1,87 @@
+import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { logInfo } from '@/database/log'
+import { isSet } from '@/database/text'
+import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
+import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { forgetAddedVehicles } from './addedVehicles'
+import { CheckForChildJobs, isInspected, isSent, type AuditChildJob } from './inspections'
+
+interface Way {
+  close: (jobId: string, tx: Queries) => Promise<unknown>
+  done: string
+  file: string
+  /** What the log is told of an inspection, and of the audit: where, and what it was. */
+  told: [inspection: [string, string], audit: [string, string]]
+}
+
+/** No stock belongs to an audit. */
+const closeAs = (isComplete: boolean) => async (jobId: string, tx: Queries) => {
+  await UpdateJobLocalCopy(jobId, isComplete, {}, tx)
+  await AddJobToUploadQueue(jobId, isComplete, tx)
+}
+
+const pause: Way = {
+  close: closeAs(false), done: 'Paused', file: 'fleetauditmain',
+  told: [['modal_areyousure_savprogress confirm', 'Fleet Inspection'], ['modal_areyousure_pause confirm', 'Fleet Inspection']],
+}
+const complete: Way = {
+  close: closeAs(true), done: 'Completed', file: 'fleetauditmain',
+  told: [['modal_areyousure_complete confirm', 'Fleet Audit'], ['modal_areyousure_complete confirm', 'Fleet Audit']],
+}
+const cancel: Way = {
+  async close(jobId, tx) {
+    await closeAs(false)(jobId, tx)
+    await AddCancelledJobToUploadQueue(jobId, tx)
+    await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
+  },
+  done: 'Cancelled', file: 'fleetaudithome',
+  told: [['modal_areyousure_cancel confirm', 'Audit Child'], ['modal_areyousure_cancel confirm', 'Fleet Inspection']],
+}
+
+/** The server hears of the inspections first. */
+async function closeAll(inspections: readonly AuditChildJob[], auditId: string, { close, done, file, told }: Way, tx: Queries) {
+  for (const id of [...inspections.map(({ id }) => id), auditId]) {
+    await close(id, tx)
+    const [location, details] = told[id === auditId ? 1 : 0]
+    whenCommitted(() => void logInfo({ file, location, description: `${done} job ${id} (awaiting upload)`, details }))
+  }
+}
+
+/** The office has cancelled the audit, and it has left the device. */
+export type Gone = 'gone'
+
+export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gone | null> =>
+  transaction(async tx => {
+    const held = await CheckForChildJobs(auditId, tx)
+    if (!held) return 'gone'
+    await closeAll(held.inspections.filter(inspection => !isSent(inspection)), held.audit.id, pause, tx)
+    return null
+  }, on)
+
+/** What keeps an audit from being completed. */
+export type AuditRefusal = 'notSigned' | 'notAllInspected' | 'noneInspected'
+
+export const completeAudit = (auditId: string, on: Queries = database): Promise<Gone | AuditRefusal | null> =>
+  transaction(async tx => {
+    const held = await CheckForChildJobs(auditId, tx)
+    if (!held) return 'gone'
+    const { audit, inspections } = held
+    if (!audit.signaturestimestamp || !isSet(audit.fittersignatureimage)) return 'notSigned'
+    if (!inspections.every(isInspected)) return 'notAllInspected'
+    if (!inspections.length) return 'noneInspected'
+    await closeAll(inspections.filter(inspection => !isSent(inspection)), audit.id, complete, tx)
+    whenCommitted(() => forgetAddedVehicles(audit.id))
+    return null
+  }, on)
+
+/** With all its inspections. What was recorded goes to the server before it is cancelled there. */
+export const cancelAudit = (auditId: string, on: Queries = database): Promise<Gone | null> =>
+  transaction(async tx => {
+    const held = await CheckForChildJobs(auditId, tx)
+    if (!held) return 'gone'
+    await closeAll(held.inspections, held.audit.id, cancel, tx)
+    whenCommitted(() => forgetAddedVehicles(held.audit.id))
+    return null
+  }, on)

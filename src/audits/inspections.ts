@@ -1,0 +1,49 @@
+import { sql } from 'kysely'
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus, JobType } from '@/database/kinds'
+import { failure } from '@/database/log'
+import { all, one } from '@/database/query'
+import { AddQueueItem } from '@/upload/queue'
+
+const notRead = failure('CheckForChildJobs', 'Failed to read the inspections of an audit', 203, 'fleetauditmain')
+const notLinked = failure('CheckInspectionParentIds', 'Failed to link inspections to their audit', 202, 'fleetauditmain')
+
+/**
+ * Inspections name an audit that was made here by its temporary id. They get the server's once there is one, and the server is told
+ * to which audit they belong; until then the same statement leaves them as they are.
+ */
+async function CheckInspectionParentIds(auditId: string, tx: Queries) {
+  const temporaryId = tx.selectFrom('jobs as audit').select('audit.batchnumber').where('audit.id', '=', auditId)
+    .where('audit.batchnumber', 'not in', ['', 'null', 'NULL'])
+  const linked = await all(tx.updateTable('jobs').set({ parentjobid: auditId }).where('jobtypeid', '=', JobType.FleetInspection)
+    .where('parentjobid', '=', temporaryId).returning(['id', 'vehicleid']), notLinked)
+  if (!linked.length) return
+  const waiting = await all(tx.selectFrom('uploadqueue').select('jobid').where('type', '=', 'SetInspectionAuditId'), notLinked)
+  for (const { id, vehicleid } of linked) {
+    if (waiting.some(({ jobid }) => jobid === id)) continue
+    await AddQueueItem({ type: 'SetInspectionAuditId', jobId: id, vehicleId: String(vehicleid), itemId: null }, tx)
+  }
+}
+
+/** The inspections of an audit that are not cancelled, in the order in which they were made; null where the device does not hold the audit. */
+export const CheckForChildJobs = (auditId: string, on: Queries = database) =>
+  transaction(async tx => {
+    // Its id can have been replaced since the caller read it.
+    const audit = await one(tx.selectFrom('jobs').selectAll().where('id', '=', auditId).where('jobtypeid', '=', JobType.FleetAudit), notRead)
+    if (!audit) return null
+    await CheckInspectionParentIds(audit.id, tx)
+    const inspections = await all(tx.selectFrom('jobs').selectAll().where('parentjobid', '=', audit.id).where('jobtypeid', '=', JobType.FleetInspection)
+      .where(job => job.or([job('status', 'is', null), job('status', '!=', JobStatus.Cancelled)])).orderBy(sql`rowid`), notRead)
+    return { audit, inspections }
+  }, on)
+
+export type AuditChildJob = NonNullable<Awaited<ReturnType<typeof CheckForChildJobs>>>['inspections'][number]
+
+/** It goes to the server as it was completed with its audit. */
+export const isSent = ({ status }: AuditChildJob) => status === JobStatus.Completed || status === JobStatus.Sent
+
+export const isInspected = (inspection: AuditChildJob) =>
+  isSent(inspection) || inspection.quickinspectcomplete === 'true' || inspection.fullinspectcomplete === 'true'
+
+/** Also one that the server did not take as it was: the fitter can put it right. */
+export const canResume = (inspection: AuditChildJob) => !isInspected(inspection) || (!isSent(inspection) && inspection.paused === 'true')

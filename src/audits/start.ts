@@ -1,0 +1,75 @@
+import type { ScreenName } from '@/device/page'
+import { database, transaction, type Queries } from '@/database/connection'
+import { JobType } from '@/database/kinds'
+import { decodeText, isSet, wholeNumber } from '@/database/text'
+import { currentJob, openAudit, openJob } from '@/jobs/currentJob'
+import { CreateNewJob } from '@/jobs/newJob'
+import type { RiskAnswers } from '@/jobs/riskAssessment'
+import { newTemporaryJobId } from '@/upload/newJobs'
+import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cache'
+import { setCurrentVehicle } from '@/vehicles/current'
+import { vehicleOf } from '@/vehicles/record'
+import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
+import { canResume, CheckForChildJobs } from './inspections'
+
+/** What all jobs of an audit hold until they are worked on. */
+const untouched = { drivername: '', quickinspectcomplete: 'false', fullinspectcomplete: 'false' } as const
+
+interface AuditPlace {
+  fleetId: number
+  locationId: number
+  location: string
+}
+
+/** Makes the audit of a fleet at one location, and takes it in hand. It is its own parent. */
+export async function NewParentJobCall({ fleetId, locationId, location }: AuditPlace, answers: RiskAnswers): Promise<ScreenName> {
+  const id = newTemporaryJobId()
+  const job = { id, jobTypeId: JobType.FleetAudit, fleetId, vehicleId: '-1', location, startedDate: Date.now(), locationId }
+  await CreateNewJob(job, answers, {
+    ...untouched, vehiclevrm: 'null', parentjobid: id, locationid: String(locationId), isFleetAuditParent: 'true', isFullInspect: 'false',
+    isQuickInspect: 'false',
+  })
+  return openAudit(id)
+}
+
+/** The vehicle of the inspection, which stands where the audit is. */
+async function SetVehicleDetails(vehicle: TabletVehicleRecord, axleConfig: string | null, locationid: string | null) {
+  const osvaxleconfig = axleConfig || vehicle.osvaxleconfig
+  setCurrentVehicle({
+    ...(await vehicleOf({ ...vehicle, osvaxleconfig }, CalculateWheelPositions)), osvaxleconfig, locationid: isSet(locationid) ? locationid : null,
+  })
+}
+
+/** Null where the vehicle, or the audit, is not on the device any more: what is shown is out of date. */
+export async function startInspection(vehicleId: string, screen: 'job-main' | 'quickinspect', on: Queries = database): Promise<ScreenName | null> {
+  const started = await transaction(async tx => {
+    const held = await CheckForChildJobs(currentJob().audit ?? '', tx)
+    const vehicle = await GetVehicleDetailsById(vehicleId, tx)
+    if (!held || !vehicle) return null
+    const { audit: { id: parentJobId, location, locationid } } = held
+    const job = {
+      jobTypeId: JobType.FleetInspection, fleetId: vehicle.fleetid, vehicleId: vehicle.id, vrm: vehicle.vrm, location: decodeText(location ?? ''),
+      startedDate: Date.now(), parentJobId, locationId: wholeNumber(locationid),
+    }
+    const id = await CreateNewJob(job, [], {
+      ...untouched, parentjobid: parentJobId, locationid, isFleetAuditParent: 'false', osvaxleconfig: vehicle.osvaxleconfig,
+      isFullInspect: screen === 'job-main' ? 'true' : 'false', isQuickInspect: screen === 'quickinspect' ? 'true' : 'false',
+    }, tx)
+    return { id, vehicle, locationid }
+  }, on)
+  if (!started) return null
+  openJob(started.id, JobType.FleetInspection)
+  await SetVehicleDetails(started.vehicle, null, started.locationid)
+  return screen
+}
+
+/** The last one of the vehicle that can be gone on with; null where there is none any more. */
+export async function ResumeInspection(vehicleId: string): Promise<ScreenName | null> {
+  const vehicle = await GetVehicleDetailsById(vehicleId)
+  const held = await CheckForChildJobs(currentJob().audit ?? '')
+  const inspection = held?.inspections.findLast(job => String(job.vehicleid) === vehicle?.id && canResume(job))
+  if (!vehicle || !inspection) return null
+  openJob(inspection.id, JobType.FleetInspection)
+  await SetVehicleDetails(vehicle, inspection.osvaxleconfig, held!.audit.locationid)
+  return inspection.isQuickInspect !== 'true' && inspection.isFullInspect === 'true' ? 'job-main' : 'quickinspect'
+}

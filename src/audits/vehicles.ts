@@ -1,0 +1,57 @@
+import { database, transaction, type Queries } from '@/database/connection'
+import { WorkClass, WorkItemType } from '@/database/kinds'
+import { failure } from '@/database/log'
+import { all, allDecoded, oneDecoded } from '@/database/query'
+import { isSet, wholeNumber } from '@/database/text'
+import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
+import { addedVehicles } from './addedVehicles'
+import { canResume, CheckForChildJobs, isInspected } from './inspections'
+
+/**
+ * What there is to inspect: the vehicles at the audit's location, those that the fitter has added, and those that are inspected
+ * already, wherever the server says that they stand. Null where the device does not hold the audit.
+ */
+export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =>
+  transaction(async tx => {
+    const held = await CheckForChildJobs(auditId, tx)
+    if (!held) return null
+    const { audit, inspections } = held
+    // The server's jobs hold the vehicle's id as a number.
+    const ids = [...addedVehicles(audit.id), ...inspections.map(({ vehicleid }) => String(vehicleid))]
+    const vehicles = await allDecoded(tx.selectFrom('cache_vehicledata').selectAll()
+      .where(vehicle => vehicle.or([vehicle('locationid', '=', wholeNumber(audit.locationid)), vehicle('id', 'in', ids)])),
+    failure('GetVehiclesByLocation', 'Failed to load vehicle details from database', 203, 'fleetauditmain'))
+    return (await GetFleetName_ForFleetId_Recursively(vehicles, tx)).map(vehicle => {
+      const own = inspections.filter(({ vehicleid }) => String(vehicleid) === vehicle.id)
+      return {
+        ...vehicle,
+        isOtherFleet: wholeNumber(vehicle.fleetid) !== audit.fleetid,
+        /** The inspections that are looked at, and gone on with. */
+        inspected: own.findLast(isInspected)?.id ?? null,
+        unfinished: own.findLast(canResume)?.id ?? null,
+      }
+    })
+  }, on)
+
+export type AuditVehicle = NonNullable<Awaited<ReturnType<typeof GetVehiclesByLocation>>>[number]
+
+const notRead = failure('PopulateDetailsModal', 'Failed to read the details of an inspection', 203, 'fleetauditmain')
+const measured = (depth: number | null) => (depth ? String(depth) : 'N/A')
+
+/** Where the vehicle was inspected, and what was measured at each wheel. */
+export const inspectionDetails = (jobId: string, on: Queries = database) =>
+  transaction(async tx => {
+    const job = await oneDecoded(tx.selectFrom('jobs').select('location').where('id', '=', jobId), notRead)
+    const work = await all(tx.selectFrom('workitems').innerJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
+      .select(['wheelposition', 'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'pressure'])
+      .where('workitems.jobid', '=', jobId).where('type.classificationid', '=', WorkClass.Work).where('type.id', '!=', WorkItemType.TyreRemoval)
+      .orderBy('wheelposition').orderBy('workitems.id'), notRead)
+    return {
+      location: isSet(job?.location) ? job!.location! : 'Not available',
+      wheels: work.filter(({ wheelposition }, place) => wheelposition !== work[place - 1]?.wheelposition).map(wheel => ({
+        position: wheel.wheelposition ?? '',
+        outer: measured(wheel.treaddepthouter), middle: measured(wheel.treaddepthmiddle), inner: measured(wheel.treaddepthinner),
+        pressure: wheel.pressure === null ? 'N/A' : String(wheel.pressure),
+      })),
+    }
+  }, on)
