@@ -34,8 +34,7 @@ export class Warehouse {
   }
 
   private readonly hasContainer = (containerName = '', depotId = '') =>
-    this.vans.some(van => van.VehicleContainer === containerName && van.DepotId === Number(depotId)) ||
-    sample.requests.some(({ Origin, DepotId }) => Origin === containerName && DepotId === Number(depotId))
+    sample.containers.some(({ Container, DepotId }) => Container === containerName && DepotId === Number(depotId))
 
   private readonly content = ({ query: { containerName, depotId } }: Asked) =>
     this.hasContainer(containerName, depotId) ? this.items.filter(({ Container }) => Container === containerName) : []
@@ -55,8 +54,10 @@ export class Warehouse {
     return answer ?? true
   }
 
+  private readonly nextItemId = () => Math.max(...this.items.map(({ ItemId }) => ItemId)) + 1
+
   private add(item: Pick<Item, 'Container' | 'StockId' | 'StockCode' | 'StockLongDescription'> & Partial<Item>): Item {
-    const ItemId = Math.max(...this.items.map(({ ItemId }) => ItemId)) + 1
+    const ItemId = this.nextItemId()
     const added = { ...sample.plainItem, Barcode: null, ...item, ItemId, UniqueId: 700_000 + ItemId }
     this.items.push(added)
     return added
@@ -102,16 +103,20 @@ export class Warehouse {
 
     '/LiveStockAPI/MoveItem': this.counted(this.move),
     '/LiveStockAPI/UnloadItem': this.counted(this.move),
+    /** On the van it has a number of its own. */
     '/LiveStockAPI/LoadItem': this.counted(form => {
       this.move(form)
-      return Number(form.ItemId)
+      return Object.assign(this.item(form.ItemId), { ItemId: this.nextItemId() }).ItemId
     }),
-    '/LiveStockAPI/MoveItemByRequest': this.counted(({ RequestId, UniqueId, ContainerName = '' }) => {
-      const place = this.requests.findIndex(request => request.RequestId === Number(RequestId))
-      const item = this.items.find(item => item.UniqueId === Number(UniqueId))
-      if (place < 0 || !item) throw mistake(`The warehouse has no request "${RequestId}" for "${UniqueId}".`)
-      Object.assign(item, { Container: ContainerName, VantroID: this.requests[place]!.VantroID })
-      this.requests.splice(place, 1)
+    /** As many as the van takes; the rest stays requested. */
+    '/LiveStockAPI/MoveItemByRequest': this.counted(({ RequestId, UniqueId, ContainerName = '', Quantity }) => {
+      const request = this.requests.find(request => request.RequestId === Number(RequestId))
+      const { Container, StockId } = this.items.find(item => item.UniqueId === Number(UniqueId)) ?? {}
+      const taken = this.items.filter(item => item.Container === Container && item.StockId === StockId).slice(0, Number(Quantity))
+      if (!request || !taken.length) throw mistake(`The warehouse has no request "${RequestId}" for "${UniqueId}".`)
+      for (const item of taken) Object.assign(item, { Container: ContainerName, VantroID: request.VantroID })
+      request.Quantity -= taken.length
+      if (request.Quantity <= 0) this.requests.splice(this.requests.indexOf(request), 1)
     }),
     '/LiveStockAPI/UpdateWheelPosition': this.counted(({ ItemId, WheelPosition }) =>
       void Object.assign(this.item(ItemId), { WheelPosition: given(WheelPosition) })),

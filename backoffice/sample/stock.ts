@@ -100,12 +100,29 @@ export const casingDestinationIds = [2, 3]
 
 export const depots = [{ Id: 12, BranchName: 'Northgate' }, { Id: 14, BranchName: 'Quay Street' }]
 
-/** Tyres that wait at a depot for jobs to do. */
-export const requests = [50_001, 50_007, 50_008, 50_019].map((VantroID, place) => {
+/** Tyres that wait at a depot for jobs to do; one job needs two. */
+export const requests = [50_001, 50_007, waiting, 50_019].map((VantroID, place) => {
   const { StockId, StockCode, StockLongDescription } = tyre(VantroID)
   return {
-    RequestId: 9001 + place, VantroID, DepotId: depots[place % 2]!.Id, Origin: `R${place + 1}`, StockId, StockCode, StockLongDescription, Quantity: 1,
+    RequestId: 9001 + place, VantroID, DepotId: depots[place % 2]!.Id, Origin: `R${place + 1}`, StockId, StockCode, StockLongDescription,
+    Quantity: VantroID === waiting ? 2 : 1,
   }
 })
 
-export const stock = [...vanStock, ...requests.map(({ Origin, VantroID }, place) => stocked(Origin, 90_001 + place, tyre(VantroID)))]
+const shelves = [
+  ...requests.map(({ Origin, DepotId, VantroID, Quantity }) => ({ Container: Origin, DepotId, load: times(Quantity, () => tyre(VantroID)) })),
+  { Container: 'BAY1', DepotId: 12, load: [...[50_001, 50_001, 50_001, 50_013].map(tyre), wheel, wheel, ...goods, ...goods] },
+  { Container: 'RETURNS', DepotId: 12, load: [] },
+  { Container: 'CASINGS', DepotId: 14, load: [] },
+]
+
+/** Where stock can be, of a van or a depot. */
+export const containers = [...vans.map(({ VehicleContainer, DepotId }) => ({ Container: VehicleContainer, DepotId })), ...shelves]
+
+/** The labels in a depot say what they are by themselves: no device has heard of their items. */
+const depotStock = shelves.flatMap(({ Container, load }, shelf) => load.map((item, place) => {
+  const stock = stocked(Container, 90_001 + shelf * 100 + place, item)
+  return { ...stock, Barcode: `STK:${stock.StockId}:${stock.UniqueId}` }
+}))
+
+export const stock = [...vanStock, ...depotStock]

@@ -16,6 +16,7 @@ import QuickInspect from '@/screens/quickinspect/QuickInspect.vue'
 import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue'
 import Schema from '@/screens/schema/Schema.vue'
 import Settings from '@/screens/settings/Settings.vue'
+import StockManagement from '@/screens/stockmanagement/StockManagement.vue'
 import TyreReport from '@/screens/tyrereport/TyreReport.vue'
 import ViewLogs from '@/screens/viewlogs/ViewLogs.vue'
 import WheelPosition from '@/screens/wheelposition/WheelPosition.vue'
@@ -37,6 +38,7 @@ export const screens: Record<ScreenName, Component> = {
   reassignpositions: ReassignPositions,
   schema: Schema,
   settings: Settings,
+  stockmanagement: StockManagement,
   tyrereport: TyreReport,
   viewlogs: ViewLogs,
   wheelposition: WheelPosition,

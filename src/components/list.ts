@@ -1,3 +1,4 @@
+import { matBookmark, matCheck } from '@quasar/extras/material-icons'
 import { shallowReactive } from 'vue'
 import { isOver, logFault } from './actions'
 import type { Screen } from './screen'
@@ -13,8 +14,10 @@ export interface Column<Row> {
   text?: (row: Row) => string
   /** What it is sorted by, where that is not its text. */
   sortedBy?: (row: Row) => string
-  /** The title heads a card, what is loud stands out, an id is cut off where it is too long, and a text keeps its lines. */
-  look?: 'title' | 'loud' | 'id' | 'lines'
+  /** The title heads a card, with the count beside it; what is loud stands out, an id is cut off where it is too long, and a text keeps its lines. */
+  look?: 'title' | 'count' | 'loud' | 'id' | 'lines'
+  /** It stands on the last line of a card, which takes the row's colour. Without any these are the last two. */
+  below?: boolean
 }
 
 /** Each word that was typed stands somewhere in the texts. */
@@ -22,6 +25,9 @@ export function hasWords(typed: string, texts: readonly (string | undefined)[]):
   const said = texts.join('\n').toLowerCase()
   return typed.toLowerCase().split(/\s+/).every(word => said.includes(word))
 }
+
+/** Rows that stand out for their job: set aside for it, or used on it. */
+export const markSigns = { allocated: matBookmark, added: matCheck }
 
 export interface List<Row> {
   /** Null while they are read. */

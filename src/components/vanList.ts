@@ -4,8 +4,8 @@ import { logFault } from './actions'
 import { useList } from './list'
 import type { Screen } from './screen'
 
-/** What the van carries: what the device knows shows at once, and what the warehouse has takes its place when it comes. */
-export function useVanList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>) {
+/** What the van carries, or is to fetch: what the device knows shows at once, and what the warehouse has takes its place when it comes. */
+export function useVanList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>, bring: () => Promise<string | null> = ReloadVan) {
   const list = useList(screen, read)
   const reloads = ref(0)
 
@@ -17,7 +17,7 @@ export function useVanList<Row>(screen: Pick<Screen, 'name'>, read: () => Promis
       reloads.value++
       try {
         await list.renew()
-        return await ReloadVan()
+        return await bring()
       } catch (error) {
         logFault(screen.name, 'reload', error)
         return null

@@ -20,6 +20,7 @@ export const screenNames = [
   'reassignpositions',
   'schema',
   'settings',
+  'stockmanagement',
   'tyrereport',
   'viewlogs',
   'wheelposition',

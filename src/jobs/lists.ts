@@ -4,18 +4,18 @@ import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all } from '@/database/query'
 
-const accepted = [JobStatus.Accepted, JobStatus.EtaToSite, JobStatus.ArrivedOnSite, JobStatus.EstimatedCompletion, 26]
+/** On the server as here; 26 is a status that only the server gives. */
+export const acceptedStatuses = [JobStatus.Accepted, JobStatus.EtaToSite, JobStatus.ArrivedOnSite, JobStatus.EstimatedCompletion, 26]
 const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
 
-/** On the server as here; 26 is a status that only the server gives. */
-export const countsAsAccepted = (statusId: number | null) => accepted.includes(statusId!)
+export const countsAsAccepted = (statusId: number | null) => acceptedStatuses.includes(statusId!)
 
 /** Nobody works on it any more. */
 export const hasEnded = (statusId: number | null) => (ended as readonly (number | null)[]).includes(statusId)
 
 // In which list a job of the device stands, for queries of `jobs`.
 
-export const isToDo = sql<SqlBool>`(status in (${sql.join(accepted)}) and begun is not 'true')`
+export const isToDo = sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) and begun is not 'true')`
 
 /** Begun, and left by no exit, as when the page ends in the middle of the work. A job made on the device has no status until its first exit. */
 export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and status not in (${sql.join(ended)}))`

@@ -18,8 +18,9 @@ export interface DirectWrite {
   logsAnswer?: true
 }
 
-/** Who moves the item, and with which van. */
-export const mover = () => ({ EmployeeCode: device.get('employeeRef'), VehicleId: device.get('currentWmsVehicleId') })
+/** Who moves the item, from or to which depot, and with which van. */
+export const moverFields = (DepotId: string) =>
+  ({ EmployeeCode: device.get('employeeRef'), DepotId, VehicleId: device.get('currentWmsVehicleId') })
 
 async function sendOne(file: string, { location, send, fields, follows, logsAnswer }: DirectWrite) {
   const answer = await sendAgainOnConflict(() => send(fields))

@@ -5,7 +5,7 @@ import { logInfo, timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
 import { asSent, storeRows } from '@/database/rows'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { inPassing } from '@/server/failures'
+import { inPassing, isSilence, mostSilences } from '@/server/failures'
 import { GetInvoiceDepots, GetJobStockDepots, GetRequests, type StockDepot, type StockRequest } from '@/server/stock'
 
 export const DeleteJobStockDepotsByJobId = (jobId: string, on: Queries = database) =>
@@ -51,25 +51,52 @@ async function CacheLiveStockRequests(requests: readonly StockRequest[], { depot
     timedFailure('InsertOrReplaceRequest', 'Failed to insert or replace request'))
 }
 
+/** What the log of a screen is told on the way. */
+export type Note = (description: string, ...details: readonly string[]) => unknown
+
 /**
  * Fetches where the warehouse holds stock for these jobs, and what it holds there for the van. A job or a depot that can't be asked
- * about keeps what is known of it. Gives all that is listed for the van, or null where not all could be asked.
+ * about keeps what is known of it; a silent warehouse is asked no more. Gives all that is listed for the van, or null where not all could be asked.
  */
-export async function ProcessLiveStockRequests(jobIds: readonly string[], settings: CompanySettings): Promise<StockRequest[] | null> {
+export async function ProcessLiveStockRequests(
+  jobIds: readonly string[], settings: CompanySettings, note: Note = () => {},
+): Promise<StockRequest[] | null> {
   if (!usesLiveStock(settings) || !jobIds.length) return null
-  const listed: (StockRequest[] | null)[] = []
+  let silences = 0
+  async function ask<Answer>(call: () => Promise<Answer>): Promise<Answer | null> {
+    if (silences === mostSilences) return null
+    const answer = await inPassing(call().catch((error: unknown) => {
+      silences = isSilence(error) ? silences + 1 : 0
+      throw error
+    }))
+    if (answer) silences = 0
+    return answer
+  }
+
+  let isWhole = true
   for (const jobId of jobIds) {
-    const depots = await inPassing(GetJobStockDepots(jobId))
-    if (depots) await InsertJobStockDepots(jobId, depots)
-    else listed.push(null)
+    const depots = await ask(() => GetJobStockDepots(jobId))
+    isWhole &&= depots !== null
+    if (!depots) continue
+    note(`Depots ${depots.length ? '' : 'not '}found for accepted job ${jobId}`, `Depots returned: ${JSON.stringify(depots)}`, `acceptedJobs: ${JSON.stringify(jobIds)}`)
+    await InsertJobStockDepots(jobId, depots)
   }
-  const depots = new Map((await depotsOf(jobIds, database)).map(depot => [depot.depotId, depot]))
-  for (const depot of depots.values()) {
-    const requests = await inPassing(GetRequests(device.get('currentWmsVehicleId'), depot.depotId))
-    if (requests) await CacheLiveStockRequests(requests, depot)
-    listed.push(requests)
+
+  const held = await depotsOf(jobIds, database)
+  const listed = new Map<unknown, StockRequest[]>()
+  for (const depot of new Map(held.map(depot => [depot.depotId, depot])).values()) {
+    const requests = await ask(() => GetRequests(device.get('currentWmsVehicleId'), depot.depotId))
+    isWhole &&= requests !== null
+    if (!requests) continue
+    listed.set(depot.depotId, requests)
+    await CacheLiveStockRequests(requests, depot)
   }
-  return listed.every(requests => requests !== null) ? listed.flat() : null
+  for (const jobId of jobIds) {
+    const depots = held.filter(depot => depot.jobId === jobId)
+    const requests = depots.flatMap(({ depotId }) => listed.get(depotId) ?? [])
+    if (depots.length) note(`Requests ${requests.length ? '' : 'Not '}Found  for accepted job ${jobId}`, `requests: ${JSON.stringify(requests)}`, `Depots passed in: ${JSON.stringify(depots)}`)
+  }
+  return isWhole ? [...listed.values()].flat() : null
 }
 
 /** The device forgets what is listed for none of the jobs any more. */

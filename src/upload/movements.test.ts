@@ -98,9 +98,9 @@ const held = async () => ({
 const before = { stock: [[1, 10002], [2, 0], [3, 10009]], casings: [5] }
 
 test.each<[StockTransactionType, object, object]>([
-  ['MoveItem_Job_NonStock', { stock: [[1, 10002], [2, 90005], [3, 10009]] }, {}],
+  ['MoveItem_Job_NonStock', { stock: [[1, 10002], [2, 90413], [3, 10009]] }, {}],
   ['MoveItem_Job_RemoveNonStock', { stock: [[1, 10002], [2, 0]] }, { stock: [[1, 10002], [2, 0]] }],
-  ['CreateCasing', { casings: [90005] }, { casings: [] }],
+  ['CreateCasing', { casings: [90413] }, { casings: [] }],
   ['MoveItem_Job_Cancel', {}, {}],
 ])('%s changes what the device holds when it is taken, and when it was played before', async (type, taken, played) => {
   await record(type)
@@ -123,8 +123,8 @@ test('an add-on item made and taken off without a signal is removed by the numbe
   await record('MoveItem_Job_Cancel', count, { itemId: 10015, vehicleStockId: 2 })
   await run()
   expect(await queued()).toEqual([])
-  expect((await asked()).flatMap(({ body }) => (body as { itemId?: string } | null)?.itemId ?? [])).toEqual(['90005'])
-  expect(await rows('select itemId from livestock_transactions')).toEqual([[90005], [90005], [10015]])
+  expect((await asked()).flatMap(({ body }) => (body as { itemId?: string } | null)?.itemId ?? [])).toEqual(['90413'])
+  expect(await rows('select itemId from livestock_transactions')).toEqual([[90413], [90413], [10015]])
   expect((await held()).stock).toEqual([[1, 10002], [3, 10009]])
 })
 
