@@ -72,11 +72,11 @@ export async function signIn(page: Page) {
 }
 
 /** With live stock. */
-export async function signInWithVan(page: Page) {
-  await page.fill('#input_username', 'ida.brook')
+export async function signInWithVan(page: Page, registration = 'VN12ABC', user = 'ida.brook') {
+  await page.fill('#input_username', user)
   await page.fill('#input_password', 'tyres')
   await page.click('#button_signin')
-  await page.fill('#input_vehicle', 'VN12ABC')
+  await page.fill('#input_vehicle', registration)
   await page.click('#button_accept_vehicle')
   await isHome(page)
 }

@@ -44,6 +44,9 @@ sampleUsers.push({
   userId: 11, name: 'kim.ashby', FirstName: 'Kim', LastName: 'Ashby', token: tokenOf({ userId: 11 }),
   settings: { ...companySettings, ShowQuestions_Start: true, ShowQuestions_End: true },
 }, {
+  userId: 12, name: 'lee.marlow', FirstName: 'Lee', LastName: 'Marlow', token: tokenOf({ userId: 12 }),
+  settings: { ...companySettings, CompanyHasLiveStock: true, LocationHasLiveStock: true },
+}, {
   userId: 10, name: 'zoe.bozek', FirstName: 'Zoë', LastName: 'Božek', settings: companySettings, hasNews: true,
   // The name brings the letters "-" and "_" into it.
   token: tokenOf({ userId: 10, name: 'Zoë Božek' }),

@@ -1,5 +1,6 @@
 import type { Component } from 'vue'
 import type { ScreenName } from '@/device/page'
+import CasingManagement from '@/screens/casingmanagement/CasingManagement.vue'
 import ChangeVehicle from '@/screens/changevehicle/ChangeVehicle.vue'
 import CompletedJobs from '@/screens/completedjobs/CompletedJobs.vue'
 import DatabaseEditor from '@/screens/databaseeditor/DatabaseEditor.vue'
@@ -22,6 +23,7 @@ import ViewLogs from '@/screens/viewlogs/ViewLogs.vue'
 import WheelPosition from '@/screens/wheelposition/WheelPosition.vue'
 
 export const screens: Record<ScreenName, Component> = {
+  casingmanagement: CasingManagement,
   changevehicle: ChangeVehicle,
   completedjobs: CompletedJobs,
   databaseeditor: DatabaseEditor,

@@ -1,7 +1,7 @@
 import { device } from '@/device/stores'
 import { orNone } from '@/database/text'
 import { scannedStock, TranslateCasingBarcode } from '@/stock/barcodes'
-import { GetCasings, PopulateCasingsToDisplay, type ShownCasing } from '@/stock/casings'
+import { GetFreeCasings, PopulateCasingsToDisplay, type ShownCasing } from '@/stock/casings'
 import { casingGoods, stockGoods, type CasingCode, type Goods, type ItemCode, type StockCode } from '@/stock/transfers'
 import { GetUnassignedVehicleStock, type VanStockItem } from '@/stock/vanStockReads'
 import type { Column } from './list'
@@ -39,7 +39,7 @@ export const unknownStockCode = (what: string, code: string) => `Unable to find 
 export const casingTransfer: Transfer<ShownCasing, CasingCode> = {
   what: 'Casing',
   goods: casingGoods,
-  readFree: async () => PopulateCasingsToDisplay((await GetCasings()).filter(({ jobId }) => jobId === null)),
+  readFree: async () => PopulateCasingsToDisplay(await GetFreeCasings()),
   codeOf: casing => ({
     cId: Number(casing.itemId), sId: Number(casing.casingStockId), sC: casing.casingStockCode, sD: casing.casingDescription,
     bC: casing.casingBarcode, bCId: String(casing.casingBarcodeId), sN: casing.casingSerialNumber, dId: ownDepot(),

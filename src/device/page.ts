@@ -4,6 +4,7 @@ import { session } from './stores'
 
 /** Those that stand. The ways to others are shown, and open with the name in this list. */
 export const screenNames = [
+  'casingmanagement',
   'changevehicle',
   'completedjobs',
   'databaseeditor',

@@ -49,6 +49,9 @@ export const InsertOstivCustomerDetails = wholeWriter({
 export const GetCasings = (on: Queries = database) =>
   allDecoded(on.selectFrom('cache_casings').selectAll(), timedFailure('GetCasings', 'Failed to get casings'))
 
+/** Those that no job has. */
+export const GetFreeCasings = async (on: Queries = database) => (await GetCasings(on)).filter(({ jobId }) => jobId === null)
+
 export type Casing = Awaited<ReturnType<typeof GetCasings>>[number]
 
 /** Adds whose each is. Without its fleet or the fleet's company, both are unknown. */
