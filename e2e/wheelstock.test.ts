@@ -112,7 +112,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   expect(await page.locator('#table_stockadded li').count()).toBe(5)
   await page.locator('#table_stockadded li', { hasText: 'NUT32' }).locator('.button').click()
   await picture(page, 'wheelstock-delete')
-  await page.click('#button_deletestock_yes')
+  await page.click('#button_areyousure_deletestock_yes')
   await page.locator('#table_stockadded li', { hasText: 'NUT32' }).waitFor({ state: 'detached' })
   for (const question of ['btn30MinRetorque', 'btnWheelRemoved']) await page.click(`#${question}_no`)
   await page.click('#checkbox_changewheelposition')
