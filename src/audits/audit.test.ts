@@ -89,7 +89,7 @@ test('the inspections follow their audit to its own id, and the server is told o
   expect(await queue()).toEqual(links)
   await UpdateJobWithNewJobId_All('900', temporary)
   await rows(`delete from uploadqueue`)
-  for (let read = 0; read < 2; read++) expect((await CheckForChildJobs('900'))!.inspections.map(({ id }) => id)).toEqual([ids[0]])
+  for (let read = 0; read < 2; read++) expect((await CheckForChildJobs('900')).inspections.map(({ id }) => id)).toEqual([ids[0]])
   expect(await queue()).toEqual(links)
   expect(await rows('select distinct parentjobid from jobs')).toEqual([[temporary], ['900']])
 })

@@ -41,11 +41,11 @@ const cancel: Way = {
 }
 
 /** The server hears of the inspections first. */
-async function closeAll(inspections: readonly AuditChildJob[], auditId: string, { close, done, file, told }: Way, tx: Queries) {
-  for (const id of [...inspections.map(({ id }) => id), auditId]) {
-    await close(id, tx)
-    const [location, details] = told[id === auditId ? 1 : 0]
-    whenCommitted(() => void logInfo({ file, location, description: `${done} job ${id} (awaiting upload)`, details }))
+async function closeAll(inspections: readonly AuditChildJob[], audit: AuditChildJob | null, { close, done, file, told }: Way, tx: Queries) {
+  for (const job of audit ? [...inspections, audit] : inspections) {
+    await close(job.id, tx)
+    const [location, details] = told[job === audit ? 1 : 0]
+    whenCommitted(() => void logInfo({ file, location, description: `${done} job ${job.id} (awaiting upload)`, details }))
   }
 }
 
@@ -54,9 +54,9 @@ export type Gone = 'gone'
 
 export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gone | null> =>
   transaction(async tx => {
-    const held = await CheckForChildJobs(auditId, tx)
-    if (!held) return 'gone'
-    await closeAll(held.inspections.filter(inspection => !isSent(inspection)), held.audit.id, pause, tx)
+    const { audit, inspections } = await CheckForChildJobs(auditId, tx)
+    if (!audit) return 'gone'
+    await closeAll(inspections.filter(inspection => !isSent(inspection)), audit, pause, tx)
     return null
   }, on)
 
@@ -65,23 +65,20 @@ export type AuditRefusal = 'notSigned' | 'notAllInspected' | 'noneInspected'
 
 export const completeAudit = (auditId: string, on: Queries = database): Promise<Gone | AuditRefusal | null> =>
   transaction(async tx => {
-    const held = await CheckForChildJobs(auditId, tx)
-    if (!held) return 'gone'
-    const { audit, inspections } = held
+    const { audit, inspections } = await CheckForChildJobs(auditId, tx)
+    if (!audit) return 'gone'
     if (!audit.signaturestimestamp || !isSet(audit.fittersignatureimage)) return 'notSigned'
     if (!inspections.every(isInspected)) return 'notAllInspected'
     if (!inspections.length) return 'noneInspected'
-    await closeAll(inspections.filter(inspection => !isSent(inspection)), audit.id, complete, tx)
+    await closeAll(inspections.filter(inspection => !isSent(inspection)), audit, complete, tx)
     whenCommitted(() => forgetAddedVehicles(audit.id))
     return null
   }, on)
 
-/** With all its inspections. What was recorded goes to the server before it is cancelled there. */
-export const cancelAudit = (auditId: string, on: Queries = database): Promise<Gone | null> =>
+/** With all its inspections, also where the device holds only these. What was recorded goes to the server before it is cancelled there. */
+export const cancelAudit = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
-    const held = await CheckForChildJobs(auditId, tx)
-    if (!held) return 'gone'
-    await closeAll(held.inspections, held.audit.id, cancel, tx)
-    whenCommitted(() => forgetAddedVehicles(held.audit.id))
-    return null
+    const { audit, inspections } = await CheckForChildJobs(auditId, tx)
+    await closeAll(inspections, audit, cancel, tx)
+    whenCommitted(() => forgetAddedVehicles(audit?.id ?? auditId))
   }, on)

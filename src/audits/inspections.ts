@@ -25,19 +25,22 @@ async function CheckInspectionParentIds(auditId: string, tx: Queries) {
   }
 }
 
-/** The inspections of an audit that are not cancelled, in the order in which they were made; null where the device does not hold the audit. */
+/**
+ * The inspections of an audit that are not cancelled, in the order in which they were made, and the audit itself; null where the device
+ * does not hold it.
+ */
 export const CheckForChildJobs = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
     // Its id can have been replaced since the caller read it.
     const audit = await one(tx.selectFrom('jobs').selectAll().where('id', '=', auditId).where('jobtypeid', '=', JobType.FleetAudit), notRead)
-    if (!audit) return null
-    await CheckInspectionParentIds(audit.id, tx)
-    const inspections = await all(tx.selectFrom('jobs').selectAll().where('parentjobid', '=', audit.id).where('jobtypeid', '=', JobType.FleetInspection)
+    if (audit) await CheckInspectionParentIds(audit.id, tx)
+    const inspections = await all(tx.selectFrom('jobs').selectAll().where('parentjobid', '=', audit?.id ?? auditId)
+      .where('jobtypeid', '=', JobType.FleetInspection)
       .where(job => job.or([job('status', 'is', null), job('status', '!=', JobStatus.Cancelled)])).orderBy(sql`rowid`), notRead)
     return { audit, inspections }
   }, on)
 
-export type AuditChildJob = NonNullable<Awaited<ReturnType<typeof CheckForChildJobs>>>['inspections'][number]
+export type AuditChildJob = Awaited<ReturnType<typeof CheckForChildJobs>>['inspections'][number]
 
 /** It goes to the server as it was completed with its audit. */
 export const isSent = ({ status }: AuditChildJob) => status === JobStatus.Completed || status === JobStatus.Sent

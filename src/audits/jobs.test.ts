@@ -4,8 +4,7 @@ import { rows } from '~test/database'
 import { LoadAuditJobsOnHold, type FleetAuditJobRecord } from '@/server/audits'
 import * as audits from './jobs'
 
-const record = (jobId: number, jobTypeId: number, jobStatusId: number): FleetAuditJobRecord =>
-  ({ jobId, jobTypeId, jobStatusId, vehicleId: 1, InspectionLocationId: 1 })
+const record = (jobId: number, jobTypeId: number, jobStatusId: number) => ({ jobId, jobTypeId, jobStatusId }) as FleetAuditJobRecord
 
 test('the audits on hold; a call that fails is no empty list', async () => {
   useBackOffice()

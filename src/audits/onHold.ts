@@ -9,8 +9,8 @@ import { CallFailed, isSilence, mostSilences } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
 
 /** The vehicle stands where it is being inspected. */
-async function UpdateVehicleLocations(locationId: number, vehicleId: number) {
-  if (!(locationId > 0 && vehicleId > 0)) return
+async function UpdateVehicleLocations(locationId: number | null, vehicleId: number) {
+  if (!(locationId! > 0 && vehicleId > 0)) return
   const alert = `Failed to update locationid for vehicleId ${vehicleId}`
   await run(database.updateTable('cache_vehicledata').set({ locationid: locationId }).where('id', '=', String(vehicleId)), {
     file: 'index', location: 'UpdateVehicleLocations', description: alert, code: 202, alert,

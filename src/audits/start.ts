@@ -43,10 +43,10 @@ async function SetVehicleDetails(vehicle: TabletVehicleRecord, axleConfig: strin
 /** Null where the vehicle, or the audit, is not on the device any more: what is shown is out of date. */
 export async function startInspection(vehicleId: string, screen: 'job-main' | 'quickinspect', on: Queries = database): Promise<ScreenName | null> {
   const started = await transaction(async tx => {
-    const held = await CheckForChildJobs(currentJob().audit ?? '', tx)
+    const { audit } = await CheckForChildJobs(currentJob().audit ?? '', tx)
     const vehicle = await GetVehicleDetailsById(vehicleId, tx)
-    if (!held || !vehicle) return null
-    const { audit: { id: parentJobId, location, locationid } } = held
+    if (!audit || !vehicle) return null
+    const { id: parentJobId, location, locationid } = audit
     const job = {
       jobTypeId: JobType.FleetInspection, fleetId: vehicle.fleetid, vehicleId: vehicle.id, vrm: vehicle.vrm, location: decodeText(location ?? ''),
       startedDate: Date.now(), parentJobId, locationId: wholeNumber(locationid),
@@ -66,10 +66,10 @@ export async function startInspection(vehicleId: string, screen: 'job-main' | 'q
 /** The last one of the vehicle that can be gone on with; null where there is none any more. */
 export async function ResumeInspection(vehicleId: string): Promise<ScreenName | null> {
   const vehicle = await GetVehicleDetailsById(vehicleId)
-  const held = await CheckForChildJobs(currentJob().audit ?? '')
-  const inspection = held?.inspections.findLast(job => String(job.vehicleid) === vehicle?.id && canResume(job))
-  if (!vehicle || !inspection) return null
+  const { audit, inspections } = await CheckForChildJobs(currentJob().audit ?? '')
+  const inspection = inspections.findLast(job => String(job.vehicleid) === vehicle?.id && canResume(job))
+  if (!audit || !vehicle || !inspection) return null
   openJob(inspection.id, JobType.FleetInspection)
-  await SetVehicleDetails(vehicle, inspection.osvaxleconfig, held!.audit.locationid)
+  await SetVehicleDetails(vehicle, inspection.osvaxleconfig, audit.locationid)
   return inspection.isQuickInspect !== 'true' && inspection.isFullInspect === 'true' ? 'job-main' : 'quickinspect'
 }

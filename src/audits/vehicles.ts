@@ -13,9 +13,8 @@ import { canResume, CheckForChildJobs, isInspected } from './inspections'
  */
 export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
-    const held = await CheckForChildJobs(auditId, tx)
-    if (!held) return null
-    const { audit, inspections } = held
+    const { audit, inspections } = await CheckForChildJobs(auditId, tx)
+    if (!audit) return null
     // The server's jobs hold the vehicle's id as a number.
     const ids = [...addedVehicles(audit.id), ...inspections.map(({ vehicleid }) => String(vehicleid))]
     const vehicles = await allDecoded(tx.selectFrom('cache_vehicledata').selectAll()
@@ -25,7 +24,7 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
       const own = inspections.filter(({ vehicleid }) => String(vehicleid) === vehicle.id)
       return {
         ...vehicle,
-        isOtherFleet: wholeNumber(vehicle.fleetid) !== audit.fleetid,
+        isOtherFleet: wholeNumber(vehicle.fleetid) !== wholeNumber(audit.fleetid),
         /** The inspections that are looked at, and gone on with. */
         inspected: own.findLast(isInspected)?.id ?? null,
         unfinished: own.findLast(canResume)?.id ?? null,

@@ -4,7 +4,8 @@ import { Reported } from '@/database/log'
 import { CheckIfFleetExists } from '@/reference/fleets'
 import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
-import { LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
+import { CheckJobAllocation, LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
+import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { storeJob } from './saveLocally'
 
@@ -18,6 +19,16 @@ export type Hindrance =
 
 export const isHindrance = (outcome: ServerJobRecord | Hindrance): outcome is Hindrance => typeof outcome === 'string'
 
+/** Null where the job is still the fitter's: only the server's own no says that it has gone. Its silence is as no connection. */
+export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'notDownloaded' | null> {
+  try {
+    return (await CheckJobAllocation(jobId)) === true ? null : 'gone'
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    return error.unanswered ? null : 'notDownloaded'
+  }
+}
+
 /** Stores nothing. */
 export async function downloadJob(jobId: string): Promise<ServerJobRecord | Hindrance> {
   try {
@@ -28,14 +39,18 @@ export async function downloadJob(jobId: string): Promise<ServerJobRecord | Hind
   }
 }
 
-/** Fetches the job's fleet where the device does not hold it, and its vehicle in any case. Supplies are for no vehicle. */
+/**
+ * Fetches the job's fleet where the device does not hold it, and its vehicle in any case, unless an older copy will do. Supplies and
+ * audits are for no vehicle.
+ */
 export async function downloadFleetAndVehicle(
-  { fleetId, vehicleId, jobTypeId }: Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'>,
+  { fleetId, vehicleId, jobTypeId }: Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'>, isOlderCopyFine = false,
 ): Promise<Hindrance | null> {
   let missing: Hindrance = 'notDownloaded'
   try {
     await CheckIfFleetExists(fleetId)
-    if (jobTypeId === JobType.SupplyOnly) return null
+    if (jobTypeId === JobType.SupplyOnly || jobTypeId === JobType.FleetAudit) return null
+    if (isOlderCopyFine && (await GetVehicleDetailsById(vehicleId))) return null
     missing = 'noVehicle'
     await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId, false)
     return null

@@ -69,6 +69,10 @@ export async function GetListOfCancelledAndRejectedJobs(on: Queries = database):
   return [...(await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected, on)), ...closed]
 }
 
+/** What has ended here and waits for upload: the server's lists still have it. */
+export const GetIdsOfJobsEndedHere = async (on: Queries = database) =>
+  new Set([...(await GetListOfUnsyncedCompletedJobs(on)), ...(await GetListOfCancelledAndRejectedJobs(on))])
+
 export const GetListOfJobIds_ForListOfStatusIds = (statusIds: readonly number[], on: Queries = database) =>
   idsOf(all(jobs(on).select('id').where('status', 'in', statusIds),
     failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203)))

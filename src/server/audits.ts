@@ -1,11 +1,11 @@
 import { JobStatus, JobType } from '@/database/kinds'
 import { endpoint, listOf } from './endpoint'
-import { linkToParent, newJobFields, type JobListRecord, type NewJob, type NewJobReply } from './jobs'
+import { linkToParent, newJobFields, type NewJob, type NewJobReply, type ServerJobRecord } from './jobs'
 import type { Field } from './transport'
 
-export interface FleetAuditJobRecord extends JobListRecord {
-  vehicleId: number
-  InspectionLocationId: number
+/** A whole job, without its work. */
+export interface FleetAuditJobRecord extends ServerJobRecord {
+  jobStatus_Display: string | null
 }
 
 /** Audits and their inspections. */

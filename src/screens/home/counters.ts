@@ -6,9 +6,7 @@ import {
   GetCountOfLocalJobsOnHold,
 } from '@/jobs/counts'
 import { GetIdsOfJobsOnHold } from '@/jobs/lists'
-import {
-  GetListOfCancelledAndRejectedJobs, GetListOfJobIds_ForListOfStatusIds, GetListOfUnsyncedCompletedJobs,
-} from '@/jobs/lookups'
+import { GetIdsOfJobsEndedHere, GetListOfJobIds_ForListOfStatusIds } from '@/jobs/lookups'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
 import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
@@ -35,7 +33,7 @@ const isOffline = async () => !(await isServerThere())
 /** Those that the server holds as paused, and those that only the device does yet; without what it has ended since. */
 async function jobsOnHold(): Promise<number> {
   const ids = new Set([...(await GetNumberOfJobsOnHold()), ...(await GetIdsOfJobsOnHold())])
-  for (const ended of [...(await GetListOfUnsyncedCompletedJobs()), ...(await GetListOfCancelledAndRejectedJobs())]) ids.delete(ended)
+  for (const ended of await GetIdsOfJobsEndedHere()) ids.delete(ended)
   return ids.size
 }
 

@@ -4,7 +4,7 @@ import { JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { isOnHold } from '@/jobs/lists'
-import { GetListOfCancelledAndRejectedJobs, GetListOfUnsyncedCompletedJobs } from '@/jobs/lookups'
+import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import { isServerThere } from '@/server/connection'
@@ -58,7 +58,7 @@ async function entries(): Promise<Entry[]> {
   const onServer = await serversJobs()
   if (!onServer) return held
   const known = new Set(onServer.map(({ jobId }) => jobId))
-  const ended = new Set([...(await GetListOfUnsyncedCompletedJobs()), ...(await GetListOfCancelledAndRejectedJobs())])
+  const ended = await GetIdsOfJobsEndedHere()
   return [...onServer, ...held.filter(({ jobId }) => !known.has(jobId))].filter(({ jobId }) => !ended.has(jobId))
 }
 

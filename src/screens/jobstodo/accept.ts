@@ -1,23 +1,13 @@
 import { JobStatus, JobType } from '@/database/kinds'
-import { downloadFleetAndVehicle, downloadJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { downloadFleetAndVehicle, downloadJob, hindranceOfAllocation, isHindrance, type Hindrance } from '@/jobs/download'
 import { countsAsAccepted } from '@/jobs/lists'
 import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { markAccepted } from '@/jobs/steps'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { CallFailed } from '@/server/failures'
-import { CheckJobAllocation, type ServerJobRecord } from '@/server/jobs'
+import type { ServerJobRecord } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
-
-/** Null where the job is still the fitter's: only the server's own no says that it has gone. Its silence is as no connection. */
-export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'notDownloaded' | null> {
-  try {
-    return (await CheckJobAllocation(jobId)) === true ? null : 'gone'
-  } catch (error) {
-    if (!(error instanceof CallFailed)) throw error
-    return error.unanswered ? null : 'notDownloaded'
-  }
-}
 
 export type Acceptance =
   | 'accepted'

@@ -2,14 +2,13 @@ import { localDateTimeText } from '@/device/clock'
 import type { ScreenName } from '@/device/page'
 import { JobType } from '@/database/kinds'
 import { logInfo } from '@/database/log'
-import { holdJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { hindranceOfAllocation, holdJob, isHindrance, type Hindrance } from '@/jobs/download'
 import { CheckIfJobExists } from '@/jobs/lookups'
 import { openJob } from '@/jobs/currentJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
 import { markStarted } from '@/jobs/steps'
 import type { ServerJobRecord } from '@/server/jobs'
 import { VehicleDiscrepancyCheck_JobsToDo } from '@/vehicles/discrepancy'
-import { hindranceOfAllocation } from './accept'
 
 export type Start =
   /** The job is the current one, and is worked on there. */

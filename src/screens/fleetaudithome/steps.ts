@@ -1,0 +1,122 @@
+import type { ScreenName } from '@/device/page'
+import { cancelAudit } from '@/audits/closing'
+import { CheckForChildJobs } from '@/audits/inspections'
+import { UpdateChildJobType } from '@/audits/jobs'
+import { transaction } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { failure, logInfo } from '@/database/log'
+import { openAudit } from '@/jobs/currentJob'
+import { downloadFleetAndVehicle, downloadJob, hindranceOfAllocation, isHindrance, type Hindrance } from '@/jobs/download'
+import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
+import { storeJob } from '@/jobs/saveLocally'
+import { changeJob } from '@/jobs/updates'
+import { IsFleetOnStop } from '@/reference/fleets'
+import { GetKorvelPausedFleetAuditJobs } from '@/server/audits'
+import { CheckConnectionToServer } from '@/server/connection'
+import { CallFailed, inPassing, mostSilences } from '@/server/failures'
+import { PushCancelJobUpdate, type ServerJobRecord } from '@/server/jobs'
+import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
+import { hideAudit, type AuditToDo } from './list'
+
+const log = (location: string, description: string, details = 'Fleet Audit') =>
+  void logInfo({ file: 'fleetaudithome', location, description, details })
+
+export interface Begun {
+  opens: ScreenName
+  /** The inspections whose vehicle the server does not know. */
+  withoutVehicle: string[]
+}
+
+type Needs = Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'> & { jobId: string | number }
+
+/** Fetches the vehicles and fleets that the device lacks. Gives the jobs whose vehicle the server does not know. */
+async function fetchMissing(jobs: readonly Needs[]): Promise<string[]> {
+  const withoutVehicle: string[] = []
+  let failures = 0
+  for (const job of jobs) {
+    const hindrance = await downloadFleetAndVehicle(job, true)
+    if (hindrance === 'noVehicle') withoutVehicle.push(String(job.jobId))
+    failures = hindrance === 'notDownloaded' ? failures + 1 : 0
+    if (failures === mostSilences) break
+  }
+  return withoutVehicle
+}
+
+/** With what the device lacks of it. The server hears that the fitter is at it; its status stays. */
+const begin = (auditId: string, missing: readonly ServerJobRecord[]) =>
+  transaction(async tx => {
+    for (const job of missing) await storeJob(job, tx)
+    const { audit, inspections } = await CheckForChildJobs(auditId, tx)
+    await changeJob(audit!.id, { isFleetAuditParent: 'true' }, failure('UpdateIsFleetAuditParent', 'Failed to mark the audit', 202, 'fleetaudithome'), tx)
+    for (const { id } of inspections) await UpdateChildJobType({ jobId: id }, tx)
+    await AddQueuedStatusUpdate(audit!.id, JobStatus.Resumed, {}, tx)
+    return audit!.id
+  })
+
+/** Asks before it takes an audit of a fleet that is on stop. */
+export async function AcceptAudit({ jobId, record, planned }: AuditToDo, isFleetWanted: () => Promise<boolean>): Promise<Begun | Hindrance | 'declined'> {
+  const taken = await hindranceOfAllocation(jobId)
+  if (taken) return taken === 'gone' ? 'notAllocated' : taken
+  if ((await IsFleetOnStop(record.fleetId)) && !(await isFleetWanted())) return 'declined'
+  const withoutVehicle = await fetchMissing(planned)
+  const auditId = await begin(jobId, [{ ...record, startedDate: new Date() }])
+  log('button_todo_accept on click', `Accepted audit ${auditId}`)
+  return { opens: openAudit(auditId), withoutVehicle }
+}
+
+/** The inspections that are planned go with it. */
+export async function RejectAudit({ jobId, planned }: AuditToDo, comments: string) {
+  await transaction(async tx => {
+    for (const id of [...planned.map(job => String(job.jobId)), jobId]) await AddQueuedStatusUpdate(id, JobStatus.Rejected, { comments }, tx)
+  })
+  log('button_areyousure_rejectjob_reject on click', `Rejected audit ${jobId}`)
+}
+
+/** The audit and its inspections that are paused. Stores nothing. */
+async function download(auditId: string): Promise<ServerJobRecord[] | Hindrance> {
+  if ((await CheckConnectionToServer()).quality === 'none') return 'notDownloaded'
+  const onServer = await inPassing(GetKorvelPausedFleetAuditJobs())
+  if (!onServer) return 'notDownloaded'
+  const inspections = onServer.paused.all.filter(({ referralParentJobId }) => String(referralParentJobId) === auditId)
+  const jobs: ServerJobRecord[] = []
+  for (const id of [auditId, ...inspections.map(({ jobId }) => String(jobId))]) {
+    const job = await downloadJob(id)
+    if (!isHindrance(job)) jobs.push(job)
+    // An inspection can be somebody else's by now.
+    else if (job !== 'notAllocated' || id === auditId) return job
+  }
+  return jobs
+}
+
+/** What the device holds needs no connection. */
+export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance> {
+  const held = await GetTabletJobById(rowId)
+  const missing = held ? [] : await download(rowId)
+  if (typeof missing === 'string') return missing
+  const inspections = (await CheckForChildJobs(held?.id ?? rowId)).inspections.map(({ id, fleetid, vehicleid, jobtypeid }) =>
+    ({ jobId: id, fleetId: fleetid as number, vehicleId: vehicleid as number, jobTypeId: jobtypeid! }))
+  const withoutVehicle = await fetchMissing([...missing, ...inspections])
+  const auditId = await begin(rowId, missing)
+  log('button_start on click', `Resumed job ${auditId}`)
+  return { opens: openAudit(auditId), withoutVehicle }
+}
+
+async function cancelOnServer(auditId: string): Promise<boolean> {
+  if ((await CheckConnectionToServer()).quality === 'none') return false
+  try {
+    await PushCancelJobUpdate(auditId)
+  } catch (error) {
+    if (error instanceof CallFailed) return false
+    throw error
+  }
+  log('modal_areyousure_cancel confirm', `Cancelled job ${auditId} (DIRECT PUSH TO SERVER)`, 'Fleet Inspection')
+  return true
+}
+
+/** Whether it is deleted: one that the device does not hold is the server's to cancel, and nothing changes where it does not. */
+export async function deleteAudit(auditId: string): Promise<boolean> {
+  if (!(await CheckIfJobExists(auditId)) && !(await cancelOnServer(auditId))) return false
+  await cancelAudit(auditId)
+  hideAudit(auditId)
+  return true
+}
