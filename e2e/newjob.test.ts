@@ -86,9 +86,7 @@ test('a supply-only job is made for a fleet', async () => {
   await picture(page, 'newsupplyonly-fleet')
   await page.locator('.options .q-item').first().click()
   await press(page, 'button_startjob')
-  // The screen on which it is worked on is still to come.
-  await press(page, 'button_ok')
-  await isHome(page)
+  await page.waitForSelector('#all.shown #button_addTyres')
   expect(await sql(page, `select jobtypeid, vehicleid, vehiclevrm from jobs where tabletinitiated = 'true'`))
     .toEqual([{ jobtypeid: 3, vehicleid: '-1', vehiclevrm: '' }])
 })

@@ -18,6 +18,7 @@ import ReassignPositions from '@/screens/reassignpositions/ReassignPositions.vue
 import Schema from '@/screens/schema/Schema.vue'
 import Settings from '@/screens/settings/Settings.vue'
 import StockManagement from '@/screens/stockmanagement/StockManagement.vue'
+import SupplyOnly from '@/screens/supplyonly/SupplyOnly.vue'
 import TyreReport from '@/screens/tyrereport/TyreReport.vue'
 import ViewLogs from '@/screens/viewlogs/ViewLogs.vue'
 import WheelPosition from '@/screens/wheelposition/WheelPosition.vue'
@@ -41,6 +42,7 @@ export const screens: Record<ScreenName, Component> = {
   schema: Schema,
   settings: Settings,
   stockmanagement: StockManagement,
+  supplyonly: SupplyOnly,
   tyrereport: TyreReport,
   viewlogs: ViewLogs,
   wheelposition: WheelPosition,

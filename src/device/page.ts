@@ -22,6 +22,7 @@ export const screenNames = [
   'schema',
   'settings',
   'stockmanagement',
+  'supplyonly',
   'tyrereport',
   'viewlogs',
   'wheelposition',

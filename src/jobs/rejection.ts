@@ -5,7 +5,12 @@ import { DeleteJobStockDepotsByJobId } from '@/stock/requests'
 import { RejectLiveStock } from '@/stock/returns'
 import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
+import { currentJob } from './currentJob'
 import { DeleteJob_ForJobId } from './deletion'
+import { GetCurrentJobStatus_ForJobId } from './lookups'
+
+/** The server or the fitter has done it meanwhile. */
+export const isCurrentJobRejected = async () => (await GetCurrentJobStatus_ForJobId(currentJob().id)) === JobStatus.Rejected
 
 export interface Rejection {
   /** Of the list of reasons. */

@@ -8,7 +8,7 @@ import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { userIdOf } from './afterLogin'
 
 const jobScreens: readonly ScreenName[] = [
-  'job-main', 'job-photos', 'job-signatures', 'quickinspect', 'reassignpositions', 'schema', 'tyrereport', 'wheelposition',
+  'job-main', 'job-photos', 'job-signatures', 'quickinspect', 'reassignpositions', 'schema', 'supplyonly', 'tyrereport', 'wheelposition',
 ]
 
 async function isInHand(jobId: string) {
@@ -27,7 +27,7 @@ export async function comeBack(left: ScreenName): Promise<ScreenName | null> {
   const { id, vehicle } = currentJob()
   if (jobScreens.includes(left)) {
     if (!(await isInHand(id))) return 'home'
-    return vehicle ? left : 'job-main'
+    return vehicle || left === 'supplyonly' ? left : 'job-main'
   }
   return left === 'changevehicle' && !vehicle ? 'home' : left
 }

@@ -9,8 +9,7 @@ import { logInfo } from '@/database/log'
 import { closeJob, currentJob, returnToAudit } from '@/jobs/currentJob'
 import { InspectionCheck } from '@/jobs/inspections'
 import type { Inspection } from '@/jobs/kind'
-import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
-import { markJobRejected, type Rejection } from '@/jobs/rejection'
+import { isCurrentJobRejected, markJobRejected, type Rejection } from '@/jobs/rejection'
 import { SetTorqueTargetTagAndWrenchNumberOnJob_ForJobId, SetWheelRemovedOnJob_ForJobId } from '@/jobs/rollUps'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
@@ -68,8 +67,6 @@ const closed = (what: 'Completed' | 'Paused' | 'Cancelled' | 'Rejected', jobId: 
   })
 }
 
-export const isRejected = async () => (await GetCurrentJobStatus_ForJobId(currentJob().id)) === JobStatus.Rejected
-
 async function UpdateJobLocalCopy_JobMain(jobId: string, isComplete: boolean, settings: CompanySettings, tx: Queries) {
   await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
   await SetTorqueTargetTagAndWrenchNumberOnJob_ForJobId(jobId, tx)
@@ -83,7 +80,7 @@ async function pauseWith(jobId: string, settings: CompanySettings, tx: Queries) 
 
 /** Asks where tyres were taken for the job and not fitted. */
 export async function completeJob({ settings, photos, mileageComment, picked }: Visit, isStockRight: () => Promise<boolean>): Promise<Outcome> {
-  if (await isRejected()) return { exit: 'foundRejected' }
+  if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const jobId = currentJob().id
   await AddMileagePhotoToJob(jobId, photos, mileageComment)
   const refusal = await firstRefusal({ jobId, settings, hasRegistrationPhoto: photos.registration !== null })
@@ -126,7 +123,7 @@ const seen = (lastInspected: string, tx: Queries) => {
 }
 
 export async function pauseJob(visit: Visit): Promise<Outcome> {
-  if (await isRejected()) return { exit: 'foundRejected' }
+  if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const { settings, inspection, picked, photos, mileageComment } = visit
   await saveHeldPhotos(currentJob().id, photos, mileageComment)
   await transaction(async tx => {
@@ -142,7 +139,7 @@ export async function pauseJob(visit: Visit): Promise<Outcome> {
 
 /** An inspection of an audit is paused in any case, and counts as done once nothing is missing. */
 export async function completeInspection(visit: Visit): Promise<Outcome> {
-  if (await isRejected()) return { exit: 'foundRejected' }
+  if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const { settings, photos, mileageComment } = visit
   await saveHeldPhotos(currentJob().id, photos, mileageComment)
   await transaction(tx => pauseWith(currentJob().id, settings, tx))
@@ -162,7 +159,7 @@ export async function completeInspection(visit: Visit): Promise<Outcome> {
 
 /** For jobs that were made on the device. What was recorded before goes to the server first. */
 export async function cancelJob({ settings, inspection }: Visit): Promise<Outcome> {
-  if (await isRejected()) return { exit: 'foundRejected' }
+  if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   await transaction(async tx => {
     const jobId = currentJob().id
     await CancelLiveStock(jobId, tx)

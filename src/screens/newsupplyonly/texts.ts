@@ -7,6 +7,5 @@ export const newSupplyOnlyTexts = {
     select_fleet_placeholder: 'Find fleet...',
     button_startjob: 'Start Job',
     warning_notallfieldsentered: 'Not all mandatory fields have been entered.',
-    text_jobstored: 'The job has been created. It is kept on this device and will be sent.',
   },
 }

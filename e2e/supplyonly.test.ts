@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { choose, device, isHome, openApp, picture, sign, signIn, signInWithVan, sql, tablet, useBrowser } from './browser'
+
+useBrowser()
+
+async function startJob(page: Page) {
+  await page.click('#button_newjob')
+  await page.click('#button_supplyonly')
+  await page.fill('#all.shown #input_location', 'Road Two, Winsford Industrial Estate')
+  await page.locator('#input_fleet').pressSequentially('ha')
+  await page.locator('.options .q-item').first().click()
+  await page.click('#button_startjob')
+  await page.waitForSelector('#all.shown #button_addTyres')
+}
+
+async function search(page: Page, name: string, typed: string) {
+  await page.locator(`#input_${name}`).pressSequentially(typed)
+  await page.locator('.options .q-item', { hasText: typed }).first().click()
+  await page.locator('.options').waitFor({ state: 'detached' })
+}
+
+const press = async (page: Page, ...buttons: string[]) => {
+  for (const button of buttons) await page.click(`#${button}`)
+}
+
+const isUploaded = (page: Page) => expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
+
+test('tyres are handed over without a signal; a page that ends brings back what was entered', async () => {
+  const context = await device()
+  const page = await openApp(context)
+  await signIn(page)
+  await context.setOffline(true)
+  await startJob(page)
+  await press(page, 'button_send')
+  await page.getByText('Not all mandatory fields').waitFor()
+  await press(page, 'button_ok')
+  await picture(page, 'supplyonly-missing')
+
+  const [made] = await sql(page, `select b.name as brand, s.size, p.pattern_combined as pattern from cache_otclinks l join cache_tyrebranddata b on b.id = l.brandid
+    join cache_tyresizedata s on s.id = l.sizeid join cache_tyrepatterndata p on p.id = l.patternid limit 1`) as Record<string, string>[]
+  await press(page, 'button_addTyres')
+  await press(page, 'button_tyre_confirm')
+  await picture(page, 'supplyonly-tyre-missing')
+  for (const field of ['brand', 'size', 'pattern']) await search(page, `tyre_${field}`, made![field]!)
+  await choose(page, 'tyre_loadindex')
+  await choose(page, 'tyre_speedrating')
+  await page.fill('#input_tyre_quantity', '1.5')
+  await page.locator('#input_tyre_quantity').blur()
+  await page.fill('#input_tyre_dotcode', '0326')
+  await picture(page, 'supplyonly-tyre')
+  if (await page.locator('#div_tyre_neworremould.locked').count() === 0) await choose(page, 'tyre_neworremould', 'New')
+  await press(page, 'button_tyre_confirm')
+  await page.locator('.duplicatebutton').click()
+  await page.locator('#tablerow_1').waitFor()
+
+  await page.fill('#input_customersname', 'Helen Okafor')
+  for (const pad of ['fitterssig', 'customerssig']) await sign(page, pad)
+  await expect.poll(() => sql(page, `select field from drafts where field = 'customerssig'`)).toHaveLength(1)
+  await page.reload()
+  await page.waitForSelector('#all.shown #tablerow_1')
+  expect(await page.inputValue('#input_customersname')).toBe('Helen Okafor')
+  await picture(page, 'supplyonly')
+
+  await press(page, 'button_pause', 'button_areyousure_pause_yes')
+  await isHome(page)
+  await press(page, 'button_jobsonhold')
+  await page.locator('.button_resume:enabled').first().click()
+  await page.waitForSelector('#all.shown #tablerow_1')
+  await context.setOffline(false)
+  await press(page, 'button_send', 'button_areyousure_complete_yes')
+  await isHome(page)
+  await isUploaded(page)
+  expect(await sql(page, `select status from jobs where tabletinitiated = 'true'`)).toEqual([{ status: 12 }])
+})
+
+test('with live stock each line takes a tyre of the van', async () => {
+  const page = await openApp(await device(tablet))
+  await signInWithVan(page)
+  await startJob(page)
+  await press(page, 'button_addTyres', 'btn_fitfreestock')
+  await page.locator('#table_selectstock .button').first().click()
+  await page.locator('#table_selectstock .go').waitFor()
+  await picture(page, 'supplyonly-stock')
+  if (await page.locator('#div_tyre_neworremould.locked').count() === 0) await choose(page, 'tyre_neworremould', 'New')
+  await press(page, 'button_tyre_confirm')
+  await page.locator('#table_addedstock tbody tr').waitFor()
+  await page.fill('#input_customersname', 'Helen Okafor')
+  for (const pad of ['fitterssig', 'customerssig']) await sign(page, pad)
+  await picture(page, 'supplyonly-livestock')
+  await press(page, 'button_send', 'button_areyousure_complete_yes')
+  await isHome(page)
+  await isUploaded(page)
+})

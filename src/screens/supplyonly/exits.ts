@@ -1,0 +1,80 @@
+import { transaction, whenCommitted, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
+import { logInfo } from '@/database/log'
+import { currentJob } from '@/jobs/currentJob'
+import { isCurrentJobRejected, markJobRejected, type Rejection } from '@/jobs/rejection'
+import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { ProcessLiveStockAdded_JobMain, WHOLE_JOB } from '@/stock/jobStock'
+import { CompleteRequestByJobId } from '@/stock/requests'
+import { CancelLiveStock, returnUnfittedTyres } from '@/stock/returns'
+import { GetUnassignedAllocatedTyreStockByJobId } from '@/stock/vanStockReads'
+import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { SaveForm, type SupplyForm } from './job'
+import { isBooked, SaveWorkItems } from './lines'
+
+/** What is stored is one transaction, which the draft of the form goes with. */
+type Store = (write: (tx: Queries) => Promise<unknown>) => Promise<unknown>
+
+const closed = (what: 'Completed' | 'Paused' | 'Rejected' | 'Cancelled', location: string, jobId = currentJob().id) =>
+  logInfo({ file: 'supplyonly', location, description: `${what} job ${jobId} (awaiting upload)`, details: what === 'Rejected' ? 'Supply Only' : 'Supply only' })
+
+interface Close {
+  isComplete: boolean
+  /** Tyres that were taken for the job and stand on no line go back to the van. */
+  returnsRest?: boolean
+}
+
+async function close(form: SupplyForm, settings: CompanySettings, { isComplete, returnsRest }: Close, tx: Queries) {
+  const jobId = currentJob().id
+  const chosen = form.lines.flatMap(({ tyre }) => (tyre && !isBooked(tyre) ? tyre : []))
+  await SaveWorkItems(form.lines, tx)
+  await ProcessLiveStockAdded_JobMain(jobId, chosen, settings, tx)
+  if (returnsRest) await returnUnfittedTyres(jobId, tx)
+  if (isComplete) await CompleteRequestByJobId(jobId, tx)
+  await SaveForm(form, isComplete, tx)
+  await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
+  await AddJobToUploadQueue(jobId, isComplete, tx)
+  whenCommitted(() => chosen.forEach(tyre => (tyre.wheelPosition = WHOLE_JOB)))
+}
+
+/** Asks where tyres were taken for the job and stand on no line. False where the fitter keeps the job open: nothing is written then. */
+export async function completeJob(form: SupplyForm, settings: CompanySettings, isStockRight: () => Promise<boolean>, store: Store): Promise<boolean> {
+  if (await isCurrentJobRejected()) return true
+  let returnsRest = false
+  if (usesLiveStock(settings)) {
+    const taken = await GetUnassignedAllocatedTyreStockByJobId(currentJob().id)
+    returnsRest = taken.some(({ itemId }) => !form.lines.some(({ tyre }) => tyre?.itemId === itemId))
+    if (returnsRest && !(await isStockRight())) return false
+  }
+  await store(tx => close(form, settings, { isComplete: true, returnsRest }, tx))
+  await closed('Completed', 'button_send')
+  return true
+}
+
+export async function pauseJob(form: SupplyForm, settings: CompanySettings, store: Store) {
+  if (await isCurrentJobRejected()) return
+  await store(tx => close(form, settings, { isComplete: false }, tx))
+  await closed('Paused', 'button_pause')
+}
+
+/** For jobs of the office. */
+export async function rejectJob(rejection: Rejection, settings: CompanySettings) {
+  if (await isCurrentJobRejected()) return
+  const jobId = currentJob().id
+  await markJobRejected(jobId, rejection, settings)
+  await closed('Rejected', 'modal_areyousure_reject confirm', jobId)
+}
+
+/** For jobs that were made on the device. What was entered since it was opened is not stored. */
+export async function cancelJob() {
+  if (await isCurrentJobRejected()) return
+  await transaction(async tx => {
+    const jobId = currentJob().id
+    await CancelLiveStock(jobId, tx)
+    await AddCancelledJobToUploadQueue(jobId, tx)
+    await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
+  })
+  await closed('Cancelled', 'modal_areyousure_cancel confirm')
+}

@@ -1,0 +1,121 @@
+import { toRaw } from 'vue'
+import { transaction, type Queries } from '@/database/connection'
+import { failure } from '@/database/log'
+import { oneDecoded } from '@/database/query'
+import { encodeText, isSet } from '@/database/text'
+import { session } from '@/device/stores'
+import { currentJob } from '@/jobs/currentJob'
+import type { GetPhotoDetailsByJobId } from '@/jobs/photos'
+import { changeJob } from '@/jobs/updates'
+import { GetFleetName_ForFleetId } from '@/reference/fleets'
+import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { readLines, type SuppliedTyre } from './lines'
+import { readStock, type VanStock } from './stock'
+import { newTyre, type TyreForms } from './tyre'
+
+/** What the fitter and the customer enter. */
+export interface SupplyForm extends TyreForms {
+  location: string
+  fittersname: string
+  /** The signatures are PNG data texts; null while the pad is blank. */
+  fitterssig: string | null
+  customersname: string
+  customersnumber: string
+  customerssig: string | null
+  ordernumber: string
+  additionalemail: string
+  fitternotes: string
+}
+
+export interface OpenSupply {
+  form: SupplyForm
+  fleet: string
+  /** Null without live stock. */
+  stock: VanStock | null
+  /** It is cancelled; a job of the office is rejected. */
+  isTabletInitiated: boolean
+}
+
+const text = (stored: string | null) => (isSet(stored) ? stored! : '')
+
+export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettings): Promise<OpenSupply> => transaction(async tx => {
+  const job = await oneDecoded(tx.selectFrom('jobs').select([
+    'fleetid', 'location', 'drivername', 'drivertelephone', 'fittersignatureimage', 'driversignatureimage', 'tabletinitiated', 'additionalEmailDestination',
+    'ordernumber', 'fitternotes',
+  ]).where('id', '=', jobId), failure('LoadJobDetails_SupplyOnly', 'Failed to read job details', 203, 'supplyonly'))
+  if (!job) throw new Error(`Job ${jobId} is no longer on the device`)
+  const stock = usesLiveStock(settings) ? await readStock(jobId, tx) : null
+  return {
+    form: {
+      ...await readLines(jobId, stock?.booked ?? [], tx),
+      tyre: newTyre(),
+      location: text(job.location),
+      fittersname: session.get('username') ?? '',
+      fitterssig: text(job.fittersignatureimage) || null,
+      customersname: text(job.drivername),
+      customersnumber: text(job.drivertelephone),
+      customerssig: text(job.driversignatureimage) || null,
+      ordernumber: text(job.ordernumber),
+      additionalemail: text(job.additionalEmailDestination),
+      fitternotes: text(job.fitternotes),
+    },
+    fleet: await GetFleetName_ForFleetId(job.fleetid, tx),
+    stock,
+    isTabletInitiated: job.tabletinitiated === 'true',
+  }
+})
+
+/** A draft brings back neither a line that was deleted nor a tyre that has left the van; what it does not know of stays. */
+export function matchDraft(form: SupplyForm, stored: readonly SuppliedTyre[], stock: VanStock | null) {
+  const all = stock ? [...stock.requested, ...stock.free, ...stock.booked] : []
+  const there = (item: SuppliedTyre['tyre']) => all.find(({ itemId }) => itemId === item?.itemId) ?? null
+  form.tyre.item = there(form.tyre.item)
+  if (toRaw(form.lines) === stored) return
+  const kept = form.lines.filter(({ id }) => id === null || stored.some(line => line.id === id)).map(line => ({ ...line, tyre: there(line.tyre) }))
+  form.nextRow = Math.max(form.nextRow, ...kept.map(({ row }) => row + 1))
+  const unknown = stored.filter(({ id }) => !kept.some(line => line.id === id)).map(line => ({ ...line, row: form.nextRow++ }))
+  form.lines = [...kept, ...unknown]
+}
+
+export type Lack = 'fittersname' | 'fitterssig' | 'customersname' | 'customerssig' | 'suppliedtyres' | 'lines' | 'additionalemail'
+
+export const lacksIndex = ({ loadIndex, speedRating }: SuppliedTyre) => loadIndex === null || speedRating === null
+
+/** What has to be given before the job is sent. */
+export function missingOf(form: SupplyForm, settings: CompanySettings): Lack[] {
+  const tests: Record<Lack, boolean> = {
+    fittersname: !form.fittersname.trim(),
+    fitterssig: !form.fitterssig,
+    customersname: !form.customersname.trim(),
+    customerssig: !form.customerssig,
+    suppliedtyres: !form.lines.length,
+    lines: form.lines.some(lacksIndex),
+    additionalemail: settings.EnableAdditionalEmailDestinations === true && form.additionalemail !== '' && !form.additionalemail.includes('@'),
+  }
+  return (Object.keys(tests) as Lack[]).filter(lack => tests[lack])
+}
+
+/** The customer stands where other jobs have the driver. */
+export const SaveForm = (form: SupplyForm, isComplete: boolean, tx: Queries) => {
+  const now = Date.now()
+  const jobId = currentJob().id
+  return changeJob(jobId, {
+    location: encodeText(form.location),
+    fittername: encodeText(form.fittersname),
+    fittersignatureimage: form.fitterssig,
+    drivername: encodeText(form.customersname),
+    drivertelephone: encodeText(form.customersnumber),
+    driversignatureimage: form.customerssig,
+    fitternotes: encodeText(form.fitternotes),
+    ordernumber: encodeText(form.ordernumber),
+    additionalEmailDestination: form.additionalemail ? encodeText(form.additionalemail) : null,
+    signaturestimestamp: now,
+    completeddate: isComplete ? now : 0,
+    totalminutesworked: -1,
+  }, {
+    ...failure('UpdateJobLocal', `Failed to update local copy of job ${jobId}`, 202, 'supplyonly'),
+    alert: 'Failed to save job details. Please check the values entered and try again.',
+  }, tx)
+}
+
+export type SupplyPhoto = Pick<Awaited<ReturnType<typeof GetPhotoDetailsByJobId>>[number], 'id' | 'image' | 'imageSource'>
