@@ -115,6 +115,29 @@ export async function search(page: Page, name: string, typed: string) {
   await page.locator('.options').waitFor({ state: 'detached' })
 }
 
+/** Types the code, as where there is no camera. */
+export async function scan(page: Page, button: string, code: string) {
+  await page.click(button)
+  await page.fill('#input_code', code)
+  await page.click('#button_use_code')
+  await page.locator('#input_code').waitFor({ state: 'detached' })
+}
+
+/** The fitter is told, and closes it. */
+export async function refuse(page: Page, text: string) {
+  await page.getByText(text).waitFor()
+  await page.click('#button_ok')
+  await page.locator('#button_ok').waitFor({ state: 'detached' })
+}
+
+interface Item { ItemId: number; VantroID: number; WheelPosition: string | null; IsCasing: boolean }
+
+/** What a container of the warehouse holds. */
+export const itemsIn = (page: Page, containerName: string) => page.evaluate(async containerName => {
+  const query = new URLSearchParams({ containerName, depotId: '12', token: sessionStorage.getItem('sessiontoken')! })
+  return await (await fetch(`/api/LiveStockAPI/GetAllItemsByContainer?${query}`)).json() as Item[]
+}, containerName)
+
 /** One of the stand-in's doors. */
 export async function control(door: 'requests' | 'answers' | 'reset', body?: unknown): Promise<unknown> {
   const answer = await fetch(`${address()}control/${door}`, {

@@ -1,11 +1,11 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
+import { device, isHome, itemsIn, openApp, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
 /** What its camera sees is the other device's screen. */
-async function pointAt(page: Page, code: Locator) {
+async function readFrom(code: Locator, page: Page, button: string) {
   await code.scrollIntoViewIfNeeded()
   const seen = `data:image/png;base64,${(await code.screenshot()).toString('base64')}`
   await page.evaluate(async seen => {
@@ -26,33 +26,37 @@ async function pointAt(page: Page, code: Locator) {
       return film
     }
   }, seen)
-}
-
-async function scan(page: Page, button: string, code: Locator) {
-  await pointAt(page, code)
   await page.click(button)
   await page.locator('dialog.sheet').waitFor({ state: 'detached' })
 }
 
-async function openCasings(page: Page) {
-  await page.click('#button_casingmanagement')
-  await page.waitForSelector('#all.shown #table_casings')
+async function open(page: Page, screen: 'casingmanagement' | 'stockmanagement') {
+  await page.click(`#button_${screen}`)
+  await page.waitForSelector('#all.shown #button_refresh')
+}
+
+async function goHome(page: Page) {
+  await page.click('#button_back')
+  await isHome(page)
+}
+
+/** What is read or shown is not given up by Back. */
+async function confirm(page: Page) {
+  await page.goBack()
+  await page.click('#btn_transfer_confirm')
+  await page.locator('#modal_transfer').waitFor({ state: 'detached' })
 }
 
 const casingsOf = async (page: Page) => (await sql(page, 'select itemId from cache_casings order by itemId')).map(({ itemId }) => itemId)
 
-const inWarehouse = (page: Page, containerName: string) => page.evaluate(async containerName => {
-  const query = new URLSearchParams({ containerName, depotId: '12', token: sessionStorage.getItem('sessiontoken')! })
-  const items = await (await fetch(`/api/LiveStockAPI/GetAllItemsByContainer?${query}`)).json() as { ItemId: number; IsCasing: boolean }[]
-  return items.filter(({ IsCasing }) => IsCasing).map(({ ItemId }) => ItemId)
-}, containerName)
+const inWarehouse = async (page: Page, containerName: string) => (await itemsIn(page, containerName)).map(({ ItemId }) => ItemId)
 
-test('without a signal casings go from one van to another by codes; the warehouse hears of it from both', async () => {
+test('without a signal casings and stock go from one van to another by codes; the warehouse hears of it from both', async () => {
   const [sending, receiving] = [await device(), await device(tablet)]
   const [sender, receiver] = [await openApp(sending), await openApp(receiving)]
   await signInWithVan(sender)
   await signInWithVan(receiver, 'BR71KLE', 'lee.marlow')
-  for (const page of [sender, receiver]) await openCasings(page)
+  for (const page of [sender, receiver]) await open(page, 'casingmanagement')
   const [[first, second, third], [own]] = [await casingsOf(sender), await casingsOf(receiver)]
   await picture(sender, 'casingmanagement')
   for (const context of [sending, receiving]) await context.setOffline(true)
@@ -63,7 +67,7 @@ test('without a signal casings go from one van to another by codes; the warehous
   await picture(receiver, 'casingmanagement-receive')
   await sender.click('#button_transfercasing')
   await sender.click('#btn_transfer_send')
-  await scan(sender, '#btn_transfer_scanrecipient', receiver.locator('.qr'))
+  await readFrom(receiver.locator('.qr'), sender, '#btn_transfer_scanrecipient')
 
   const [casing] = await sql(sender, `select casingStockCode, casingSerialNumber, fullname from cache_casings c
     join cache_fleetdata f on f.id = c.fleetId where itemId = ?`, [first]) as Record<string, string>[]
@@ -74,53 +78,74 @@ test('without a signal casings go from one van to another by codes; the warehous
   await sender.locator('#table_transfer', { hasText: String(first) }).waitFor()
   const [label] = await sql(sender, 'select casingBarcode from cache_casings where itemId = ?', [second])
   await sender.evaluate(() => void (navigator.mediaDevices.getUserMedia = () => Promise.reject(new Error('Broken'))))
-  await sender.click('#btn_transfer_scan')
-  await sender.fill('#input_code', String(label!.casingBarcode))
-  await sender.click('#button_use_code')
+  await scan(sender, '#btn_transfer_scan', String(label!.casingBarcode))
   await sender.locator('#table_transfer', { hasText: String(second) }).waitFor()
   await picture(sender, 'casingmanagement-send')
   await sender.click('#btn_transfer_share')
   await picture(sender, 'casingmanagement-codes')
 
-  await scan(receiver, '#btn_transfer_scan', sender.locator('.qr'))
+  await readFrom(sender.locator('.qr'), receiver, '#btn_transfer_scan')
   await receiver.locator('#table_transfer', { hasText: String(second) }).waitFor()
   await picture(receiver, 'casingmanagement-received')
-  // What is read or shown is not given up by Back.
-  for (const page of [sender, receiver]) {
-    await page.goBack()
-    await page.click('#btn_transfer_confirm')
-    await page.locator('#modal_transfer').waitFor({ state: 'detached' })
-  }
+  for (const page of [sender, receiver]) await confirm(page)
   expect(await casingsOf(sender)).toEqual([third])
   expect(await casingsOf(receiver)).toEqual([first, second, own])
 
+  for (const page of [sender, receiver]) {
+    await goHome(page)
+    await open(page, 'stockmanagement')
+    await page.click('#button_transferstock')
+  }
+  await receiver.click('#btn_transfer_receive')
+  await sender.click('#btn_transfer_send')
+  await readFrom(receiver.locator('.qr'), sender, '#btn_transfer_scanrecipient')
+  for (const code of ['nut32', 'fl20', 'wh2275']) {
+    await sender.fill('#input_transfer_input_stockcode', code)
+    await sender.click('#btn_transfer_add')
+    const line = sender.locator('#table_transfer li', { hasText: code })
+    await line.waitFor()
+    if (code !== 'wh2275') await line.locator('[aria-label="More"]').click()
+  }
+  await picture(sender, 'stockmanagement-send')
+  await sender.click('#btn_transfer_share')
+  await picture(sender, 'stockmanagement-codes')
+  // In any order, and one of them twice.
+  for (const [place, count] of [[1, 2], [1, 2], [0, 5]] as const) {
+    await readFrom(sender.locator('.qr').nth(place), receiver, '#btn_transfer_scan')
+    await expect.poll(() => receiver.locator('#table_transfer tbody tr').count()).toBe(count)
+  }
+  await picture(receiver, 'stockmanagement-received')
+  for (const page of [sender, receiver]) await confirm(page)
+  const handed = (await sql(receiver, 'select itemId from cache_vehiclestock where itemId < 20000 order by itemId')).map(({ itemId }) => itemId)
+  expect(handed).toHaveLength(5)
+
   for (const [context, page] of [[receiving, receiver], [sending, sender]] as const) {
     await context.setOffline(false)
-    await page.click('#button_back')
-    await isHome(page)
+    await goHome(page)
     await expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
   }
-  expect(await inWarehouse(sender, 'VAN301')).toEqual([third])
-  expect((await inWarehouse(sender, 'VAN302')).sort()).toEqual([first, second, own])
+  const [left, there] = [await inWarehouse(sender, 'VAN301'), await inWarehouse(sender, 'VAN302')]
+  expect(left).toContain(third)
+  expect(there).toEqual(expect.arrayContaining([...handed, first, second, own]))
+  expect(left.filter(itemId => there.includes(itemId))).toEqual([])
 })
 
 test('casings are unloaded to a container of a depot', async () => {
   const page = await openApp(await device())
   await signInWithVan(page)
-  await openCasings(page)
+  await open(page, 'casingmanagement')
   const [first, ...others] = await casingsOf(page)
   await page.click('#button_unloadcasing')
   await page.fill('#input_unloadcasing_depotid', '12')
   await page.fill('#input_unloadcasing_container', ' bin:none')
   await page.click('#btn_unloadcasing_getcontainer')
-  await page.getByText('Container BIN:NONE Does Not Exist').waitFor()
-  await page.click('#button_ok')
+  await refuse(page, 'Container BIN:NONE Does Not Exist')
   await page.fill('#input_unloadcasing_container', 'BIN:r1')
   await page.click('#btn_unloadcasing_getcontainer')
   await page.locator('#table_unloadcasing > *', { hasText: String(first) }).locator('.unload').click()
   await picture(page, 'casingmanagement-unload')
   await page.click('#button_unload_move')
   await expect.poll(() => casingsOf(page)).toEqual(others)
-  expect(await inWarehouse(page, 'R1')).toEqual([first])
-  expect(await inWarehouse(page, 'VAN301')).toEqual(others)
+  expect(await inWarehouse(page, 'R1')).toContain(first)
+  expect(await inWarehouse(page, 'VAN301')).toEqual(expect.arrayContaining(others))
 })

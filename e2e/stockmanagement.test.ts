@@ -1,31 +1,14 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, phone, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
+import { device, isHome, itemsIn, openApp, phone, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
-/** What a container of the warehouse holds. */
-const inWarehouse = (page: Page, containerName: string) => page.evaluate(async containerName => {
-  const query = new URLSearchParams({ containerName, depotId: '12', token: sessionStorage.getItem('sessiontoken')! })
-  const items = await (await fetch(`/api/LiveStockAPI/GetAllItemsByContainer?${query}`)).json() as { ItemId: number; IsCasing: boolean }[]
-  return items.filter(({ IsCasing }) => !IsCasing).map(({ ItemId }) => ItemId).sort()
-}, containerName)
+const inWarehouse = async (page: Page, containerName: string) =>
+  (await itemsIn(page, containerName)).filter(({ IsCasing }) => !IsCasing).map(({ ItemId }) => ItemId).sort()
 
 const onVan = async (page: Page) => (await sql(page, 'select itemId from cache_vehiclestock order by itemId')).flatMap(row => Object.values(row))
 const agree = async (page: Page) => expect.poll(() => onVan(page), { timeout: 60_000 }).toEqual(await inWarehouse(page, 'VAN301'))
-
-async function scan(page: Page, button: string, code: string) {
-  await page.click(button)
-  await page.fill('#input_code', code)
-  await page.click('#button_use_code')
-  await page.locator('#input_code').waitFor({ state: 'detached' })
-}
-
-async function refuse(page: Page, text: string) {
-  await page.getByText(text).waitFor()
-  await page.click('#button_ok')
-  await page.locator('#button_ok').waitFor({ state: 'detached' })
-}
 
 test.each([['phone', phone], ['tablet', tablet]])('on a %s stock goes from depot to van and back', async (_, size) => {
   const page = await openApp(await device(size))

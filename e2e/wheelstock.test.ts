@@ -1,24 +1,13 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, device, isHome, openApp, openJob, openWheel, picture, search, signInWithVan, signOut, sql, tablet, useBrowser } from './browser'
+import {
+  choose, device, isHome, itemsIn, openApp, openJob, openWheel, picture, refuse, scan, search, signInWithVan, signOut, sql, tablet, useBrowser,
+} from './browser'
 
 useBrowser()
 
 /** Its tyre is on the van. */
 const jobId = '50008'
-
-async function scan(page: Page, button: string, code: string) {
-  await page.click(button)
-  await page.fill('#input_code', code)
-  await page.click('#button_use_code')
-  await page.locator('#input_code').waitFor({ state: 'detached' })
-}
-
-const refuse = async (page: Page, text: string) => {
-  await page.getByText(text).waitFor()
-  await page.click('#button_ok')
-  await page.locator('#button_ok').waitFor({ state: 'detached' })
-}
 
 /** Beside the tyre, for a fit. */
 async function fillWheel(page: Page) {
@@ -37,11 +26,8 @@ const onJob = async (page: Page) =>
   (await sql(page, `select itemId, wheelPosition from cache_vehiclestock where jobId = ? order by itemId`, [jobId])).map(row => Object.values(row))
 
 /** What the van's container has for the job. */
-const inWarehouse = (page: Page) => page.evaluate(async jobId => {
-  const query = new URLSearchParams({ containerName: 'VAN301', depotId: '12', token: sessionStorage.getItem('sessiontoken')! })
-  const items = await (await fetch(`/api/LiveStockAPI/GetAllItemsByContainer?${query}`)).json() as { ItemId: number; VantroID: number; WheelPosition: string }[]
-  return items.filter(({ VantroID }) => VantroID === Number(jobId)).map(({ ItemId, WheelPosition }) => [ItemId, WheelPosition])
-}, jobId)
+const inWarehouse = async (page: Page) => (await itemsIn(page, 'VAN301'))
+  .filter(({ VantroID }) => VantroID === Number(jobId)).map(({ ItemId, WheelPosition }) => [ItemId, WheelPosition])
 
 const isUploaded = (page: Page) =>
   expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
