@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { answers, asked, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { CreateIndex_FleetName } from '@/database/indexes'
-import { GetNumberOfItemsCached_Fleets } from '@/database/rowCounts'
+import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
 import { DeleteAllFromCacheTable_ForTableName } from '@/database/rows'
 import { UpdateTabletSetting } from '@/database/settings'
 import { CheckSizeExistsForBrand, GetPatternByPatternId, GetTyreBrandName_ForBrandId } from './catalogue'
@@ -16,7 +16,7 @@ import * as fleets from './fleets'
 import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId } from './policies'
 import * as products from './products'
 import * as risk from './riskAssessment'
-import { SortVehicleQuestionsAscending, SortVehicleQuestionsDescending } from './vehicleCheck'
+import { SortVehicleQuestionsDescending } from './vehicleCheck'
 import { GetFullVehicleTypeSettings, GetStatusUpdateReasons_Eta } from './vehicleTypes'
 
 beforeEach(() => useBackOffice())
@@ -158,8 +158,7 @@ test('short lists', async () => {
   expect(await GetFullVehicleTypeSettings({ vehicleTypeId: '2' }, true)).toMatchObject({ Brand: 1 })
   expect([await GetFullVehicleTypeSettings({ vehicleTypeId: 2 }, false), await GetFullVehicleTypeSettings({ vehicleTypeId: 5 }, true)]).toEqual([null, null])
   const questions = [3, 1, 2].map(questionOrder => ({ questionOrder }))
-  expect(SortVehicleQuestionsAscending(questions).map(({ questionOrder }) => questionOrder)).toEqual([1, 2, 3])
-  expect(SortVehicleQuestionsDescending(questions)).toBe(questions)
+  expect(SortVehicleQuestionsDescending(questions).map(({ questionOrder }) => questionOrder)).toEqual([3, 2, 1])
 })
 
 test('counting, clearing and indexes', async () => {
@@ -167,7 +166,7 @@ test('counting, clearing and indexes', async () => {
   await CreateIndex_FleetName()
   await CreateIndex_FleetName()
   await DeleteAllFromCacheTable_ForTableName(false, 'cache_fleetdata')
-  expect(await GetNumberOfItemsCached_Fleets()).toBe(2)
+  expect(await GetNumberOfItems_ForTableName('cache_fleetdata')).toBe(2)
   await DeleteAllFromCacheTable_ForTableName(true, 'cache_fleetdata')
-  expect(await GetNumberOfItemsCached_Fleets()).toBe(0)
+  expect(await GetNumberOfItems_ForTableName('cache_fleetdata')).toBe(0)
 })

@@ -54,9 +54,7 @@ export const DeleteVehicleCheckQuestions = (on: Queries = database) =>
 type Ordered = { questionOrder: number | null }
 const order = ({ questionOrder }: Ordered) => questionOrder ?? 0
 
-/** Both sort the list itself. */
-export const SortVehicleQuestionsAscending = <Question extends Ordered>(questions: Question[]) =>
-  questions.sort((first, second) => order(first) - order(second))
+/** Sorts the list itself. */
 export const SortVehicleQuestionsDescending = <Question extends Ordered>(questions: Question[]) =>
   questions.sort((first, second) => order(second) - order(first))
 

@@ -53,6 +53,3 @@ export async function UpdateUserPasword(...values: Parameters<typeof updatePassw
 
 /** Tells that the user is online. */
 export const SignalKorvel = endpoint<unknown>('/TabletAPI/SignalHeartbeat', null)
-
-/** Fixed on the device; the server is not asked. */
-export const GetUserSettings = () => ({ DefaultVehicleType: 1 })

@@ -10,7 +10,7 @@ import { CheckJobAllocation, GetNumberOfJobsOnHold, InitiateTabletJob, LoadJobPh
 import { SendNewVehicleDetails } from './newVehicles'
 import * as pulls from './pulls'
 import { BatchStatusUpdate_RecievedByTablet, PushStatusUpdate } from './statusUpdates'
-import { CacheChunkDataPull_Vehicles, CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck, FixVehicleOnKorvel } from './vehicles'
+import { CacheChunkDataPull_Vehicles, CheckIfVehicleExists_ByRegOrFleetNumber, FixVehicleOnKorvel } from './vehicles'
 
 beforeEach(() => useBackOffice())
 
@@ -154,11 +154,10 @@ test('a chunk that is no list fails the whole pull', async () => {
   await expect(CacheChunkDataPull_Vehicles('')).rejects.toThrow(CallFailed)
 })
 
-test('a vehicle is looked up by its decoded names, then by its id; a repair sends the stored one', async () => {
+test('a vehicle is looked up by its decoded names; a repair sends the stored one', async () => {
   const path = '/TabletAPI/GetVehicle_ForVrmAndFleetNumber'
   await answers(path, null)
-  expect(await CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck(10_003, 'O%27N 1', 100)).toMatchObject({ vehicleId: 10_003 })
-  expect(await CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck(5, 'X', 100)).toEqual({ vehicleId: 0 })
+  expect(await CheckIfVehicleExists_ByRegOrFleetNumber('O%27N 1', 100)).toBeNull()
   expect((await asked())[0]!.query.vehicleVrmOrFleetNumber).toBe("O'N 1")
   const fixed = await FixVehicleOnKorvel(50_001, 'O%27N 1', 100, 'A1,A2,B1')
   expect([fixed.vrm, fixed.axles.length]).toEqual(['O%27N 1', 2])

@@ -106,10 +106,8 @@ export const GetOtcTyreLinks = listSince<TyreProduct>('/KorvelAPI/GetUpdatedAndN
 
 // Fleets, companies, locations
 export const GetActiveFleets = fleetsSince('GetActiveFleets')
-export const CacheDataPull_Fleets = fleetsSince('TabletAPI/LoadFleets')
 export const GetDeactivatedFleets = listSince<number>('/TabletAPI/LoadDeactiveFleets', 'GetActiveAndDeactivatedFleets')
 export const CacheDataPull_AccessibleLocations = list<FleetLocation>('/KorvelAPI/GetAllAccessibleFleetLocations', 'KorvelAPI/GetAllAccessibleFleetLocations')
-export const CacheDataPull_GetCompanyLocations = list<unknown>('/KorvelAPI/GetAllAccessibleCompanyLocations', 'KorvelAPI/GetAllAccessibleCompanyLocations')
 export const CacheDataPull_UsersCompanyDetails = endpoint<OwnCompany>('/KorvelAPI/GetMyCompanyDetails', named('CacheDataPull_UsersCompanyDetails'), {
   take: recordOf<OwnCompany>,
 })
@@ -153,7 +151,6 @@ export const GetKorvelFollowUpWorkOptions = list<FollowUpWorkOption>('/TabletAPI
 
 // Counts of what is new, changed or withdrawn
 export const CacheDataPull_CountOfNewFleets = countSince('/TabletAPI/LoadFleets_Count', 'TabletAPI/LoadFleets')
-export const GetCountOfActiveFleets = countSince('/TabletAPI/LoadFleets_Count', 'GetCountOfActiveAndDeactivatedFleets')
 export const GetCountOfDeactivatedFleets = countSince('/TabletAPI/LoadDeactiveFleets_Count', 'GetCountOfActiveAndDeactivatedFleets')
 export const CacheDataPull_CountOfNewVehicles = countSince('/TabletAPI/GetAllVehicles_ForUserId_Count', 'TabletAPI/GetAllVehicles_ForUserId_Count')
 export const GetCountOfVehicles = endpoint<number | null>('/TabletAPI/CacheVehicleData_Count', named('TabletAPI/GetAllVehicles_ForUserId'), { take: numberOf })

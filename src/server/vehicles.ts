@@ -86,16 +86,6 @@ export const CheckIfVehicleExists_ByRegOrFleetNumber = endpoint<KorvelVehicleRec
   { fields: (regOrFleetNumber, fleetId) => ({ vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber), fleetId }) },
 )
 
-/** The vehicle by its names, else by its id. */
-export async function CheckIfVehicleExists_ByRegOrFleetNumber_DiscrepancyCheck(
-  vehicleId: Field,
-  regOrFleetNumber: string,
-  fleetId: Field,
-): Promise<KorvelVehicleRecord | { vehicleId: 0 }> {
-  const named = await CheckIfVehicleExists_ByRegOrFleetNumber(regOrFleetNumber, fleetId)
-  return named ?? (await GetKorvelVehicleDetailsById(vehicleId)) ?? { vehicleId: 0 }
-}
-
 /** All axles of a vehicle. */
 export const UpdateListOfAxleDetails = (parts: Call['parts']) =>
   callServer<unknown>({ path: '/TabletAPI/UpdateListOfAxleDetails', form: 'multipart', parts }, 'backgroundupload', 'PushAxleConfigUpdate')

@@ -17,7 +17,6 @@ export interface Outcome {
   removed?: true
   taken?: true
   counted?: true
-  endsPass?: true
   endsType?: true
   /** What else changes on the device, in one transaction with the item. */
   follows?: (tx: Queries) => Promise<unknown>
@@ -29,8 +28,6 @@ export const taken = (follows?: Outcome['follows']): Outcome => ({ removed: true
 export const remove = (follows?: Outcome['follows']): Outcome => ({ removed: true, follows })
 /** It waits for something else that is queued, and is offered again in the next run. */
 export const keep: Outcome = {}
-/** The same, and so do all items behind it. */
-export const keepAndEndPass: Outcome = { endsPass: true }
 /** The same, and so do all others of its type. */
 export const keepWithItsKind: Outcome = { endsType: true }
 /** It is offered again in the next run, but not for ever: this one is counted. */

@@ -3,7 +3,7 @@ import { asked, control, useBackOffice } from '~test/backOffice'
 import { keep as keptDatabase, rows, useMemory } from '~test/database'
 import { CallFailed } from '@/server/failures'
 import { itemTypes } from './itemTypes'
-import { hold, keep, keepAndEndPass, remove, taken, type Outcome, type QueuedItem } from './outcome'
+import { hold, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { ProcessUploadQueue } from './pass'
 import { uploading } from './progress'
 import type { QueueItemType } from './queue'
@@ -109,19 +109,19 @@ test('what a handler holds or renames is not offered as it was', async () => {
   expect(offered).toEqual(['status 1 1/3', 'status 3 2/2'])
 })
 
-test('a fault in one item leaves the others their turn; only an outcome or the lost connection ends a pass', async () => {
+test('a fault in one item leaves the others their turn; only the lost connection ends a pass', async () => {
   await queue('another version\'s' as QueueItemType, '0')
   for (const job of ['1', '2', '3', '4']) await queue('status', job)
   outcomes['1'] = new TypeError('Oh')
-  outcomes['3'] = keepAndEndPass
   await pass()
-  expect(await left()).toEqual(['0', '1', '3', '4'])
+  expect(await left()).toEqual(['0', '1'])
   expect(await rows('select description, errorcode from log where iserror = ?', 'true')).toEqual([['Failed to begin processing status update', 100]])
+  await queue('status', '5')
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 503 })
   offered.length = 0
   outcomes['1'] = failed(0)
   await pass()
-  expect(offered).toEqual(['status 1 1/3'])
+  expect(offered).toEqual(['status 1 1/2'])
 })
 
 test.each([0, 500])('a job\'s copy waits three runs for a status that is answered by %i, over a reload too; then the status is not sent any more', async status => {

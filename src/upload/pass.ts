@@ -153,8 +153,7 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
       waiting.push(...held)
     }
     try {
-      const { endsPass, endsType } = await ProcessQueueItem(item)
-      if (endsPass) return
+      const { endsType } = await ProcessQueueItem(item)
       if (endsType) ended.add(item.type)
     } catch (error) {
       if (error instanceof SignedOut) throw error
