@@ -139,7 +139,7 @@ test('the vans hold what the catalogue, the customers and the jobs know', () => 
   const van = ask('/LiveStockAPI/LiveStockLogin', { vanVrm: 'VN12ABC' }) as (typeof vans)[number]
   const load = ask('/LiveStockAPI/GetAllItemsByContainer', { containerName: van.VehicleContainer, depotId: van.DepotId }) as typeof stock
   const held = load.filter(({ VantroID }) => VantroID)
-  expect(held.map(({ VantroID }) => (ask(details, { jobId: VantroID }) as SampleJob).jobStatusId)).toEqual([4])
+  expect(held.map(({ VantroID }) => (ask(details, { jobId: VantroID }) as SampleJob).jobStatusId)).toEqual([4, 4])
   for (const { TyreLink, OtcReference, IsCasing, StockId, Customer } of stock) {
     if (TyreLink) expect(products).toContainEqual(expect.objectContaining(OtcReference ? { Id: OtcReference, ...TyreLink } : TyreLink))
     if (!IsCasing) continue

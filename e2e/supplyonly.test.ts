@@ -74,21 +74,34 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   expect(await sql(page, `select status from jobs where tabletinitiated = 'true'`)).toEqual([{ status: 12 }])
 })
 
-test('with live stock each line takes a tyre of the van', async () => {
+test('with live stock each line takes a tyre of the van: one that the office has asked for, and a free one', async () => {
+  const jobId = '50009'
   const page = await openApp(await device(tablet))
   await signInWithVan(page)
-  await startJob(page)
-  await press(page, 'button_addTyres', 'btn_fitfreestock')
-  await page.locator('#table_selectstock .button').first().click()
-  await page.locator('#table_selectstock .go').waitFor()
-  await picture(page, 'supplyonly-stock')
-  if (await page.locator('#div_tyre_neworremould.locked').count() === 0) await choose(page, 'tyre_neworremould', 'New')
-  await press(page, 'button_tyre_confirm')
-  await page.locator('#table_addedstock tbody tr').waitFor()
+  await page.evaluate(id => window.brenlow.openJob(id), jobId)
+  await page.waitForSelector('#all.shown #button_addTyres')
   await page.fill('#input_customersname', 'Helen Okafor')
   for (const pad of ['fitterssig', 'customerssig']) await sign(page, pad)
+  await press(page, 'button_send')
+  await page.getByText('Not all work items have stock allocated').waitFor()
+  await press(page, 'button_ok')
+  await picture(page, 'supplyonly-nostock')
+  while (await page.locator('.deletebutton').count()) await page.locator('.deletebutton').first().click()
+
+  for (const list of ['requested', 'free']) {
+    await press(page, 'button_addTyres', `btn_fit${list}stock`)
+    await page.locator('#modal_tyres tbody .button').first().click()
+    await page.locator('#modal_tyres tbody .go').waitFor()
+    await picture(page, 'supplyonly-stock')
+    if (await page.locator('#div_tyre_neworremould.locked').count() === 0) await choose(page, 'tyre_neworremould', 'New')
+    await press(page, 'button_tyre_confirm')
+    await page.locator('#modal_tyres').waitFor({ state: 'detached' })
+  }
+  expect(await page.locator('#table_addedstock tbody tr').count()).toBe(2)
   await picture(page, 'supplyonly-livestock')
   await press(page, 'button_send', 'button_areyousure_complete_yes')
   await isHome(page)
   await isUploaded(page)
+  expect(await sql(page, `select transactionType as type, sent from livestock_transactions where jobId = ? order by id`, [jobId]))
+    .toEqual(['MoveItem_Job', 'MoveItem_Job', 'CompleteInvoice'].map(type => ({ type, sent: 'true' })))
 })

@@ -13,6 +13,8 @@ export const vans = [
 
 /** An accepted job, whose tyre is on the van. */
 const waiting = 50_008
+/** Tyres to hand over, of which one is on the van. */
+const supply = 50_009
 
 /** The tyre ordered for a job, as stock. */
 function tyre(jobId: number) {
@@ -61,6 +63,7 @@ const loads = [
     wheel, wheel, ...goods, ...goods,
     // Of the fleet of the waiting job, of one with its ledger elsewhere, and of a third.
     ...[8, 3, 17].map(place => casing(waiting, place)),
+    { ...tyre(supply), VantroID: supply },
   ],
   [...[50_001, 50_019].map(tyre), wheel, casing(50_001, 0)],
   [],

@@ -1,5 +1,6 @@
 import { CompiledQuery } from 'kysely'
 import { database } from '@/database/connection'
+import { JobType } from '@/database/kinds'
 import { TakePhoto } from '@/device/camera'
 import { openPage } from '@/device/page'
 import { scanCode } from '@/device/scanner'
@@ -9,11 +10,12 @@ import { LoadJobDetails } from '@/server/jobs'
 
 /** As a list of jobs will do it. */
 async function openJob(jobId: string) {
-  await SaveJobDetailsLocally(await LoadJobDetails(jobId))
+  const job = await LoadJobDetails(jobId)
+  await SaveJobDetailsLocally(job)
   session.remove('vehicledata')
   session.set('currentjobid', jobId)
   session.set('policiesShown', 'true')
-  openPage('job-main')
+  openPage(job.jobTypeId === JobType.SupplyOnly ? 'supplyonly' : 'job-main')
 }
 
 /** Only builds for tests have it: the device's database, and what no screen asks for yet. */

@@ -1,0 +1,69 @@
+// @vitest-environment jsdom
+import { Quasar } from 'quasar'
+import { createApp, type App } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { rows } from '~test/database'
+import { page } from '@/device/page'
+import { prompts } from '@/device/prompts'
+import { session } from '@/device/stores'
+import SupplyOnly from './SupplyOnly.vue'
+
+// There is nothing to draw on.
+vi.mock('@/components/SignaturePad.vue', () => ({ default: { render: () => null } }))
+const back = vi.hoisted(() => ({ now: () => {} }))
+vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => (back.now = pressed) }))
+
+let app: App | null = null
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)
+const press = (selector: string) => vi.waitFor(() => find(`${selector}:not([disabled])`)!.click())
+const queue = () => rows('select type from uploadqueue')
+
+beforeEach(async () => {
+  vi.stubGlobal('scrollTo', () => {})
+  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
+  session.set('currentjobid', '7')
+  session.set('username', 'Sam')
+  await rows(`insert into jobs (id, jobtypeid, status, tabletinitiated) values ('7', 3, 4, 'false')`)
+  await rows(`insert into photos (id, jobid, type, image) values (1, '7', 'Mileage', 'data:old')`)
+  app = createApp(SupplyOnly).use(Quasar)
+})
+afterEach(() => {
+  app?.unmount()
+  document.body.innerHTML = ''
+})
+const open = () => app!.mount(document.body.appendChild(document.createElement('div')))
+
+test('photos are stored and deleted at once, whatever they show', async () => {
+  open()
+  const take = async (button: string) => {
+    await press(button)
+    const prompt = await vi.waitFor(() => prompts.find(({ kind }) => kind === 'photo')!)
+    ;(prompt.answer as (image: string) => void)('data:new')
+  }
+  await vi.waitFor(() => expect(find('#all.shown #div_gallery_preview #photo_1')).not.toBeNull())
+  expect(find('#button_reject')).not.toBeNull()
+  await take('#button_takephoto')
+  await vi.waitFor(() => expect(find('#div_photo_preview #photo_2')).not.toBeNull())
+  await press('#div_photo_1 button')
+  await vi.waitFor(() => expect(find('#photo_1')).toBeNull())
+  expect(await rows('select id, type, image, imageSource, comment from photos')).toEqual([[2, 'Supply Only', 'data:new', 'Camera', '']])
+})
+
+test('Back pauses the job without a question, and only leaves one that could not be read', async () => {
+  await rows('alter table workitems rename to lost')
+  open()
+  await vi.waitFor(() => expect(find('.failure')?.textContent).toContain('Failed to load work item details'))
+  await rows('alter table lost rename to workitems')
+  back.now()
+  await vi.waitFor(() => expect(page.value.screen).toBe('home'))
+  expect([await queue(), await rows('select status from jobs')]).toEqual([[], [[4]]])
+
+  app!.unmount()
+  page.value = { screen: 'supplyonly', visit: 1 }
+  app = createApp(SupplyOnly).use(Quasar)
+  open()
+  await vi.waitFor(() => expect(find('#all.shown')).not.toBeNull())
+  back.now()
+  await vi.waitFor(() => expect(page.value.screen).toBe('home'))
+  expect([await queue(), await rows('select status from jobs')]).toEqual([[['pause']], [[9]]])
+})
