@@ -5,7 +5,7 @@ import { WHOLE_JOB } from '@/stock/jobStock'
 import {
   GetJobStockByJobIdAndWheelPosition, GetUnassignedAllocatedTyreStockByJobId, GetUnassignedVehicleStockByType, type VanStockItem,
 } from '@/stock/vanStockReads'
-import type { Lines } from './lines'
+import { isBooked, type Lines } from './lines'
 
 export type VanStock = Awaited<ReturnType<typeof readStock>>
 export type Offer = 'requested' | 'free'
@@ -20,7 +20,7 @@ export const readStock = async (jobId: string, on: Queries = database) => ({
 const isOnLine = ({ lines }: Lines, item: VanStockItem) => lines.some(({ tyre }) => tyre?.itemId === item.itemId)
 
 /** What no line has taken yet. */
-export const offered = (form: Lines, stock: VanStock, offer: Offer) => stock[offer].filter(item => !isOnLine(form, item))
+export const offered = (form: Lines, stock: VanStock, offer: Offer) => stock[offer].filter(item => !isBooked(item) && !isOnLine(form, item))
 
 /** What the code on the tyre means; undefined where it can't be taken. */
 export const findItem = async (form: Lines, stock: VanStock, code: string) =>

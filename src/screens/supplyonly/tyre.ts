@@ -76,7 +76,8 @@ export async function confirmTyre(form: TyreForms): Promise<boolean> {
   }
   const { row, item, quantity, serialNumber, dotCode } = tyre
   const line = {
-    ...chosen, ...await GetObsoleteAndOtcRefDetail(chosen), brand: brand!.text, size: size!.text, pattern: pattern!.text, quantity, serialNumber, dotCode,
+    ...chosen, ...await GetObsoleteAndOtcRefDetail(chosen), brand: brand!.text, size: size!.text, pattern: pattern!.text,
+    quantity: RoundQuantity(quantity), serialNumber, dotCode,
   }
   if (row === null) addLine(form, { ...line, tyre: item })
   else form.lines = form.lines.map(other => (other.row === row ? { ...other, ...line } : other))
