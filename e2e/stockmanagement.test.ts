@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, itemsIn, openApp, phone, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
+import { choose, device, isHome, itemsIn, openApp, phone, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -34,6 +34,52 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s stock goes from depot
   await page.click('#button_unload_move')
   await page.locator('#dimmer_stock').waitFor({ state: 'detached' })
   expect(await inWarehouse(page, 'RETURNS')).toHaveLength(2)
+  await agree(page)
+
+  await page.click('#button_loadvehicle')
+  await picture(page, 'stockmanagement-load')
+  await page.click('#btn_loadstock_loadfreestock')
+  await page.fill('#input_loadstock_depotid', '12')
+  await page.fill('#input_loadstock_container', 'bay1')
+  await page.click('#btn_loadstock_getcontainer')
+  await page.click('#btn_loadstock_addstock')
+  await refuse(page, 'Stock Code Must be Provided.')
+  await page.fill('#input_loadstock_stockcode', 'steel')
+  await page.locator('.options .q-item').click()
+  await choose(page, 'loadstock_quantity', '2')
+  await page.click('#btn_loadstock_addstock')
+  const flap = 'STK:40011:790407'
+  await scan(page, '#btn_loadstock_scanstock', flap)
+  await page.locator('#table_loadstock_stock').getByText('FL20').waitFor()
+  await scan(page, '#btn_loadstock_scanstock', flap)
+  await refuse(page, `Unable to find stock matching barcode ${flap}`)
+  await picture(page, 'stockmanagement-free')
+  const before = await onVan(page)
+  await page.click('#button_loadstock_save')
+  await page.locator('#dimmer_stock').waitFor({ state: 'detached' })
+  await expect.poll(() => onVan(page)).toHaveLength(before.length + 3)
+  await agree(page)
+
+  const collect = async () => {
+    await page.click('#btn_loadstock_loadrequestedstock')
+    await page.fill('#input_loadstock_requestedstockdepotid', '12')
+    await page.click('#btn_loadstock_confirmrequeststockdepot')
+    await page.click('#button_loadstock_loadrequeststock_9003')
+    await page.locator('#table_loadstock_requests').getByText('1 / 2').waitFor()
+  }
+  await page.click('#button_loadvehicle')
+  await collect()
+  await picture(page, 'stockmanagement-requested')
+  await page.click('#button_loadstock_save')
+  await picture(page, 'stockmanagement-mismatch')
+  await page.click('#button_mismatch_no')
+  await collect()
+  await scan(page, '#btn_loadstock_scanrequestedstock', 'T6345')
+  await page.locator('#table_loadstock_requests').getByText('2 / 2').waitFor()
+  await page.click('#button_loadstock_save')
+  await page.locator('#dimmer_stock').waitFor({ state: 'detached' })
+  await page.locator('#table_requests').getByText('R3').waitFor({ state: 'detached' })
+  await expect.poll(() => onVan(page)).toHaveLength(before.length + 5)
   await agree(page)
   await page.click('#button_back')
   await isHome(page)

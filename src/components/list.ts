@@ -38,6 +38,9 @@ export interface List<Row> {
   renew: () => Promise<void>
 }
 
+/** Rows that are here already. */
+export const listed = <Row>(rows: readonly Row[]): List<Row> => ({ rows, failed: false, load: async () => {}, renew: async () => {} })
+
 /** The rows of an `AppTable`, which shows too that they are read, or that they could not be. */
 export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>): List<Row> {
   let last = 0
