@@ -78,7 +78,9 @@ export async function ProcessLiveStockRequests(
     const depots = await ask(() => GetJobStockDepots(jobId))
     isWhole &&= depots !== null
     if (!depots) continue
-    note(`Depots ${depots.length ? '' : 'not '}found for accepted job ${jobId}`, `Depots returned: ${JSON.stringify(depots)}`, `acceptedJobs: ${JSON.stringify(jobIds)}`)
+    const returned = JSON.stringify(depots)
+    note(`Depots ${depots.length ? '' : 'not '}found for accepted job ${jobId}`, `Depots returned: ${returned}`, `acceptedJobs: ${JSON.stringify(jobIds)}`)
+    if (depots.length) note('Inserting job depots', `depots: ${returned}`, `jobId: ${jobId}`)
     await InsertJobStockDepots(jobId, depots)
   }
 
@@ -93,8 +95,14 @@ export async function ProcessLiveStockRequests(
   }
   for (const jobId of jobIds) {
     const depots = held.filter(depot => depot.jobId === jobId)
-    const requests = depots.flatMap(({ depotId }) => listed.get(depotId) ?? [])
-    if (depots.length) note(`Requests ${requests.length ? '' : 'Not '}Found  for accepted job ${jobId}`, `requests: ${JSON.stringify(requests)}`, `Depots passed in: ${JSON.stringify(depots)}`)
+    if (!depots.length) continue
+    const [found, passed] = [depots.flatMap(({ depotId }) => listed.get(depotId) ?? []), JSON.stringify(depots)]
+    const requests = `requests: ${JSON.stringify(found)}`
+    note(`Job Depots retreived from tablet database for accepted job ${jobId}`, `Accepted Job: ${jobId}, job Depots: ${passed}`)
+    if (found.length) {
+      note(`Requests Found  for accepted job ${jobId}`, requests, `Depots passed in: ${passed}`)
+      note(`Caching Requests for accepted job ${jobId}`, requests)
+    } else note(`Requests Not Found for accepted job ${jobId}`, `Requests Not Found. Depots passed in: ${passed}`)
   }
   return isWhole ? [...listed.values()].flat() : null
 }

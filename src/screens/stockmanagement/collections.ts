@@ -8,8 +8,12 @@ import { inPassing } from '@/server/failures'
 import { LoadJobsToDo } from '@/server/jobs'
 import { ClearDeletedRequests, ProcessLiveStockRequests, type Note } from '@/stock/requests'
 
-const note: Note = (description, ...details) =>
-  logInfo({ file: 'stockmanagement', location: 'ProcessRequests', description, details: details.join(' '.repeat(10)) })
+const note: Note = (description, ...details) => logInfo({
+  file: description.startsWith('Caching') ? 'processRequests' : 'stockmanagement',
+  location: description === 'Inserting job depots' ? 'ProcessJobStockDepots' : 'ProcessRequests',
+  description,
+  details: details.join(' '.repeat(10)),
+})
 
 /** Brings what waits at the depots for the accepted jobs. What the server lists no more is forgotten only where it could be asked of all. */
 export async function RefreshRequests(): Promise<null> {
