@@ -95,11 +95,7 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   await page.locator('#modal_areyousure_timecorrect').waitFor({ state: 'detached' })
   await picture(page, 'signoff')
 
-  // The address was wrong when this save began.
-  await page.click('#button_save')
-  await page.click('#button_areyousure_timecorrect_yes')
-  await page.getByText('There are problems with the data entered.').waitFor()
-  await page.click('#button_ok')
+  // What the first save has marked is right by now.
   await page.click('#button_save')
   await page.click('#button_areyousure_timecorrect_yes')
   await page.waitForSelector('#all.shown .vehicle')

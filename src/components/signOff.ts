@@ -14,7 +14,7 @@ export interface SignOff {
   isDoubted: boolean
   /** The work ends before it begins. */
   isReversed: boolean
-  /** Fields in error. What was marked when a save begins refuses it, even if it is right by now. */
+  /** Fields in error. A save judges them anew. */
   marks: Set<string>
 }
 
