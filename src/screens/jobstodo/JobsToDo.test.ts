@@ -19,6 +19,7 @@ let app: App
 
 beforeEach(async () => {
   vi.stubGlobal('scrollTo', () => {})
+  Element.prototype.scrollIntoView = () => {}
   vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
   useBackOffice()
   const listed = { jobTypeId: 1, jobStatusId: 1, companyJobId: null, scheduledDate: null }
@@ -83,6 +84,24 @@ test('an accepted job can be started; a second one is accepted while the server 
   await press('#button_details_acceptjob')
   await soon(() => expect([isReady(job), isReady(other)]).toEqual([true, true]))
   expect(await rows('select id, status from jobs order by id')).toEqual([[job, 4], [other, 4]])
+})
+
+test('what was typed for a status is there when the page comes back, until the dialog is closed', async () => {
+  app.unmount()
+  session.set('KorvelCompanySettings', '{"AdditionalStatusUpdates":true}')
+  await openScreen()
+  await acceptFirst()
+  const time = async () => (await found('#input_eta')) as HTMLInputElement
+  const field = await time()
+  field.value = '14:30'
+  field.dispatchEvent(new Event('input'))
+  await soon(async () => expect(await rows('select field from drafts')).toEqual([['eta']]))
+  app.unmount()
+  await openScreen()
+  await press(`#button_fitter_status_${job}`)
+  await soon(async () => expect((await time()).value).toBe('14:30'))
+  await press('#button_fitterstatus_close')
+  await soon(async () => expect(await rows('select field from drafts')).toEqual([]))
 })
 
 test('the screen can be left while a job is accepted; who comes back can not reject it meanwhile', async () => {
