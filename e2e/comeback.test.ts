@@ -19,6 +19,13 @@ test('a page that ends opens again where the fitter was, as entered so far, with
   await context.setOffline(true)
   await comeBack(page)
 
+  await page.click('#button_details')
+  await page.fill('#input_details_ordernumber', 'PO 77')
+  await comeBack(page)
+  await page.click('#button_details')
+  expect(await page.inputValue('#input_details_ordernumber')).toBe('PO 77')
+  await page.click('#button_details_close')
+
   await open(page, '.tyre:has(img[alt="A1"])', '#button_save')
   await page.fill('#input_serialnumber', 'DOT 77')
   await comeBack(page)
