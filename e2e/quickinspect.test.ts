@@ -87,6 +87,6 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   expect(await page.inputValue(`#input_pressure_${second}`)).toBe('98.55')
   await page.click('#button_audit_save')
   await page.click('#button_areyousure_complete_yes')
-  await page.waitForSelector('#all.shown #button_logout')
+  await page.waitForSelector('#all.shown #button_startInspection')
   expect(await sql(page, `select status, quickinspectcomplete from jobs where id = '50054'`)).toEqual([{ status: 9, quickinspectcomplete: 'true' }])
 })

@@ -4,6 +4,9 @@ import CasingManagement from '@/screens/casingmanagement/CasingManagement.vue'
 import ChangeVehicle from '@/screens/changevehicle/ChangeVehicle.vue'
 import CompletedJobs from '@/screens/completedjobs/CompletedJobs.vue'
 import DatabaseEditor from '@/screens/databaseeditor/DatabaseEditor.vue'
+import FleetAuditHome from '@/screens/fleetaudithome/FleetAuditHome.vue'
+import FleetAuditMain from '@/screens/fleetauditmain/FleetAuditMain.vue'
+import FleetAuditSignatures from '@/screens/fleetauditsignatures/FleetAuditSignatures.vue'
 import Home from '@/screens/home/Home.vue'
 import Index from '@/screens/index/Index.vue'
 import JobMain from '@/screens/job-main/JobMain.vue'
@@ -28,6 +31,9 @@ export const screens: Record<ScreenName, Component> = {
   changevehicle: ChangeVehicle,
   completedjobs: CompletedJobs,
   databaseeditor: DatabaseEditor,
+  fleetaudithome: FleetAuditHome,
+  fleetauditmain: FleetAuditMain,
+  fleetauditsignatures: FleetAuditSignatures,
   home: Home,
   index: Index,
   'job-main': JobMain,

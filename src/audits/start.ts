@@ -33,7 +33,7 @@ export async function NewParentJobCall({ fleetId, locationId, location }: AuditP
 }
 
 /** The vehicle of the inspection, which stands where the audit is. */
-async function SetVehicleDetails(vehicle: TabletVehicleRecord, axleConfig: string | null, locationid: string | null) {
+export async function SetVehicleDetails(vehicle: TabletVehicleRecord, axleConfig: string | null, locationid: string | null) {
   const osvaxleconfig = axleConfig || vehicle.osvaxleconfig
   setCurrentVehicle({
     ...(await vehicleOf({ ...vehicle, osvaxleconfig }, CalculateWheelPositions)), osvaxleconfig, locationid: isSet(locationid) ? locationid : null,

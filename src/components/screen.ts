@@ -45,7 +45,7 @@ const key: InjectionKey<Screen> = Symbol('screen')
 export const currentScreen = () => inject(key)!
 
 /** The start runs when the screen opens, in the chosen language; until it is done the content is hidden. */
-export function useScreen(name: string, start: () => unknown, { pageName = name, uploads }: Habits = {}): Screen {
+export function useScreen(name: ScreenName, start: () => unknown, { pageName = name, uploads }: Habits = {}): Screen {
   const common = useTexts(commonTexts)
   const state: Screen['state'] = shallowRef('starting')
   let timers: ReturnType<typeof setInterval>[] = []

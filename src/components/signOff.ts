@@ -1,6 +1,7 @@
 import { isSet } from '@/database/text'
 
 type Stored = string | number | null
+type Time = 'starttime' | 'completedtime'
 
 /** When work was done, as the fields have it, and what is wrong in them. */
 export interface SignOff {
@@ -14,11 +15,14 @@ export interface SignOff {
   isDoubted: boolean
   /** The work ends before it begins. */
   isReversed: boolean
+  /** No time may be later than now. */
+  isUntilNow: boolean
+  /** Those that are. */
+  future: Time[]
   /** Fields in error. A save judges them anew. */
   marks: Set<string>
 }
 
-type Time = 'starttime' | 'completedtime'
 const times: Time[] = ['starttime', 'completedtime']
 
 /** From here on the fitter is asked whether it is right. */
@@ -33,8 +37,10 @@ const minutesBetween = ({ starttime, completedtime }: SignOff) =>
 /** Gives whether the two times can be. */
 export function compareTimes(signOff: SignOff): boolean {
   signOff.isReversed = (minutesBetween(signOff) ?? 0) < 0
-  if (signOff.isReversed) times.forEach(time => signOff.marks.add(time))
-  return !signOff.isReversed
+  signOff.future = signOff.isUntilNow ? times.filter(time => (timeOf(signOff[time]) ?? 0) > Date.now()) : []
+  const canBe = !signOff.isReversed && !signOff.future.length
+  if (!canBe) times.forEach(time => signOff.marks.add(time))
+  return canBe
 }
 
 export function changeTotal(signOff: SignOff, total: string) {
@@ -54,6 +60,7 @@ function computeTotal(signOff: SignOff) {
 export function changeTime(signOff: SignOff, field: Time, moment: string) {
   signOff[field] = moment
   signOff.isReversed = false
+  signOff.future = []
   for (const time of times) if (signOff[time]) signOff.marks.delete(time)
   computeTotal(signOff)
 }
@@ -66,7 +73,7 @@ export function override(signOff: SignOff, isOverridden: boolean) {
 
 /** A filled field is no longer marked once the fitter leaves it, unless the two times still can't be. */
 export function leaveField(signOff: SignOff, field: string, text: string) {
-  if (text && !(signOff.isReversed && times.includes(field as Time))) signOff.marks.delete(field)
+  if (text && !((signOff.isReversed || signOff.future.length) && times.includes(field as Time))) signOff.marks.delete(field)
 }
 
 /** Marks the fields without a text; gives whether all have one. */
@@ -83,9 +90,10 @@ export function confirmTotal(signOff: SignOff, isRight: boolean) {
 }
 
 /** A stored total holds, whatever the times say; work that was not completed yet is completed now. */
-export function openSignOff(stored: { starteddate: Stored; completeddate: Stored; totalminutesworked: Stored }): SignOff {
+export function openSignOff(stored: { starteddate: Stored; completeddate: Stored; totalminutesworked: Stored }, isUntilNow = false): SignOff {
   const signOff: SignOff = {
-    starttime: '', completedtime: '', totalminutesworked: '', isOverridden: false, isDoubted: false, isReversed: false, marks: new Set(),
+    starttime: '', completedtime: '', totalminutesworked: '', isOverridden: false, isDoubted: false, isReversed: false,
+    isUntilNow, future: [], marks: new Set(),
   }
   const started = Number(stored.starteddate)
   const completed = Number(stored.completeddate)

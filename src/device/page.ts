@@ -8,6 +8,9 @@ export const screenNames = [
   'changevehicle',
   'completedjobs',
   'databaseeditor',
+  'fleetaudithome',
+  'fleetauditmain',
+  'fleetauditsignatures',
   'home',
   'index',
   'job-main',
@@ -36,7 +39,7 @@ export const stands = (screen: string): screen is ScreenName => (screenNames as 
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })
 
 /** A page that ends now leaves this screen open to the next page of the session. */
-export function leavesOpen(screen: string) {
+export function leavesOpen(screen: ScreenName) {
   session.set('openScreen', screen)
   session.set('openVersion', build.CURRENT_VERSION)
 }

@@ -67,8 +67,7 @@ export function openAudit(auditId: string | null): ScreenName {
     else session.remove(key)
   }
   session.set('job_current_type', String(JobType.FleetAudit))
-  const screen: string = 'fleetauditmain'
-  return stands(screen) ? screen : 'home'
+  return 'fleetauditmain'
 }
 
 /** The same screen, to choose a single vehicle. */

@@ -10,13 +10,14 @@ import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
 
 /**
  * A job that the fitter makes stands on the device as soon as it waits for the server, with the answers to its risk assessment.
- * `own` is what only jobs of its kind have. Gives its temporary id.
+ * `own` is what only jobs of its kind have, and the server's id where it has made the job already. Gives the job's id.
  */
 export const CreateNewJob = (
   job: MadeJob, answers: RiskAnswers, own: Partial<Insertable<Schema['jobs']>> = {}, on: Queries = database,
 ): Promise<string> =>
   transaction(async tx => {
-    const id = await AddNewJobToUploadQueue(job, companySettings(), tx)
+    // No stock belongs to the inspection of a vehicle.
+    const id = own.id ?? await AddNewJobToUploadQueue(job, own.isIndividualAudit ? {} : companySettings(), tx)
     await run(tx.insertInto('jobs').values({
       id, companyjobid: null, batchnumber: id, jobtypeid: job.jobTypeId, fleetid: job.fleetId, vehicleid: job.vehicleId,
       vehiclevrm: words(job.vrm ?? ''), location: words(job.location), starteddate: job.startedDate, tabletinitiated: 'true', ...own,

@@ -33,6 +33,8 @@ export interface MadeJob {
   id?: string | null
   jobTypeId: number
   fleetId: number | null
+  /** By which the server may know it already, though its answer was lost. */
+  compositeId?: string | null
   /** "-1" for a job without a vehicle. */
   vehicleId: string
   vrm?: string | null
@@ -52,11 +54,11 @@ const withInvoice: readonly number[] = [JobType.Breakdown, JobType.ScheduledWork
  */
 export const AddNewJobToUploadQueue = (job: MadeJob, settings: CompanySettings = {}, on: Queries = database): Promise<string> =>
   transaction(async tx => {
-    const jobcompositeid = newTemporaryJobId()
-    const id = job.id ?? jobcompositeid
+    const temporaryId = newTemporaryJobId()
+    const id = job.id ?? temporaryId
     const row = tx.insertInto('pending_newjobs').values({
       id, type: job.jobTypeId, fleetid: job.fleetId, vehicleid: job.vehicleId, vehiclevrm: wordsOr(job.vrm, 'null'),
-      location: words(job.location), starteddate: job.startedDate, jobcompositeid,
+      location: words(job.location), starteddate: job.startedDate, jobcompositeid: job.compositeId ?? temporaryId,
       parentjobid: job.jobTypeId === JobType.FleetAudit ? id : job.parentJobId ?? 'null',
       holdinqueue: flagOf(await isUnsentVehicle(job.vehicleId, tx)), locationid: job.locationId ?? 'null',
     }).returning(sql<number>`rowid`.as('itemId'))

@@ -40,10 +40,7 @@ export async function GetVehicleByRegOrFleetCode_Exact(
 export function GetFleetVehiclesByCompany(companyId: number, typed: string, searchByVrm: boolean, on: Queries = database) {
   const vehicles = named(typed, searchByVrm, on).innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
     .where('fleet.companyid', '=', companyId)
-    .select([
-      'vehicle.id', 'vehicle.companyid', 'vrm', 'fleetid', 'companyname', 'fleetnumber', 'locationid', 'lastinspected', 'make', 'mileage',
-      'osvaxleconfig', 'vehicle.active',
-    ])
+    .selectAll('vehicle')
   return allDecoded(vehicles, timedFailure('GetFleetVehiclesByCompany',
     `Failed to get vehicles for Company ID ${companyId} and ${searchByVrm ? 'vrm' : 'Fleet Number'} ${typed}.`))
 }
