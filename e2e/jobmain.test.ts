@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { comeBack, device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -87,9 +87,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.fill('#input_addstock_input_stockcode', 'fl20')
   await page.click('#btn_addstock')
   await page.waitForSelector('#table_jobstock li')
-  await page.click('#button_jobstock_close')
-  await page.click('#button_takephotos')
-  await page.click('#all.shown #button_save')
+  await comeBack(page)
   await page.click('#div_stockmanagement_viewstock')
   await page.waitForSelector('#table_jobstock li')
   await picture(page, 'jobmain-jobstock')
