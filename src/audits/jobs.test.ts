@@ -1,20 +1,9 @@
 import { expect, test, vi } from 'vitest'
-import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
-import { LoadAuditJobsOnHold, type FleetAuditJobRecord } from '@/server/audits'
+import type { FleetAuditJobRecord } from '@/server/audits'
 import * as audits from './jobs'
 
 const record = (jobId: number, jobTypeId: number, jobStatusId: number) => ({ jobId, jobTypeId, jobStatusId }) as FleetAuditJobRecord
-
-test('the audits on hold; a call that fails is no empty list', async () => {
-  useBackOffice()
-  const path = '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId'
-  await answers(path, [record(1, 4, 9), record(2, 5, 9), record(3, 1, 9), record(4, 4, 1), record(5, 4, 9)])
-  expect((await LoadAuditJobsOnHold()).map(({ jobId }) => jobId)).toEqual([1, 5])
-  await control('answers', { path, status: 500 })
-  await expect(LoadAuditJobsOnHold()).rejects.toMatchObject({ status: 500 })
-  expect(await rows('select file, location, errorcode from log')).toEqual([['jobsonhold', 'LoadJobsOnHold', 500]])
-})
 
 test('the audits of the device, and those of the server that it lacks', async () => {
   await rows(`insert into jobs (id, jobtypeid) values ('2', 5), ('3', 4), ('4', 1)`)

@@ -40,13 +40,6 @@ export const GetKorvelPausedFleetAuditJobs = audits('GetAllFleetInspectionJobs',
 export const GetAllFleetAudits = audits('GetAllFleetAudits', jobs => jobs)
 export const GetAllFleetAuditsToDo = audits('GetAllFleetAuditsToDo', jobs => inStatus(jobs, JobStatus.ToDo))
 
-/** Without their inspections. */
-export const LoadAuditJobsOnHold = endpoint<FleetAuditJobRecord[]>(
-  '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId',
-  ['jobsonhold', 'LoadJobsOnHold'],
-  { take: (jobs: FleetAuditJobRecord[]) => inStatus(listOf(jobs), JobStatus.Paused).parents },
-)
-
 export const GetAllFleetAuditJobs_Count = endpoint<number>(
   '/KorvelAPI/GetAllFleetAuditJobs_COUNT',
   ['apicommon', 'GetAllFleetAuditJobs_COUNT'],
