@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { changeTime, changeTotal, compareTimes, leaveField, markEmpty, needsConfirmation, openSignOff, override, timesOf } from './signOff'
+import { changeTime, changeTotal, checkTimes, leaveField, markEmpty, needsConfirmation, openSignOff, override, storedSignOff } from './signOff'
 
 const at = (hours: number, minutes = 0) => new Date(2026, 11, 23, hours, minutes).getTime()
 const moment = (time: string) => `2026-12-23T${time}`
@@ -10,8 +10,8 @@ beforeEach(() => {
   return () => void vi.useRealTimers()
 })
 
-const open = (started = at(9, 5), completed: number | null = null, total: number | null = null) =>
-  openSignOff({ starteddate: started, completeddate: completed, totalminutesworked: total })
+const open = (started = at(9, 5), completed: number | null = null, total: number | null = null, isUntilNow = false) =>
+  openSignOff({ starteddate: started, completeddate: completed, totalminutesworked: total, fittername: 'Sam', fittersignatureimage: null }, isUntilNow)
 
 test.each([
   ['for the first time', open, '48', moment('09:53')],
@@ -30,7 +30,7 @@ test('the total follows the times until the fitter enters it himself', () => {
   changeTime(signOff, 'starttime', moment('07:53'))
   expect([signOff.totalminutesworked, needsConfirmation(signOff)]).toEqual(['179', false])
   override(signOff, false)
-  expect(timesOf(signOff)).toEqual({ starteddate: at(7, 53), completeddate: at(9, 53), totalminutesworked: 120 })
+  expect(storedSignOff(signOff)).toMatchObject({ starteddate: at(7, 53), completeddate: at(9, 53), totalminutesworked: 120 })
 })
 
 test('work that ends before it begins stays marked until a time changes', () => {
@@ -43,7 +43,21 @@ test('work that ends before it begins stays marked until a time changes', () => 
   expect([signOff.totalminutesworked, signOff.isReversed, signOff.marks.size]).toEqual(['30', false, 0])
 
   const stored = open(at(10), at(9), 30)
-  expect([compareTimes(stored), stored.totalminutesworked, [...stored.marks]]).toEqual([false, '30', both])
+  expect([checkTimes(stored), stored.totalminutesworked, [...stored.marks]]).toEqual([false, '30', both])
+})
+
+test('no time of an audit is later than now, whichever changes, until now has come to it', () => {
+  const signOff = open(at(9, 5), null, null, true)
+  changeTime(signOff, 'completedtime', moment('10:05'))
+  expect([signOff.totalminutesworked, signOff.future, [...signOff.marks]]).toEqual(['0', ['completedtime'], both])
+  changeTime(signOff, 'starttime', moment('09:35'))
+  leaveField(signOff, 'completedtime', signOff.completedtime)
+  expect([checkTimes(signOff), signOff.totalminutesworked, signOff.future, [...signOff.marks]]).toEqual([false, '0', ['completedtime'], both])
+  vi.setSystemTime(at(10, 5))
+  expect([checkTimes(signOff), signOff.totalminutesworked, signOff.future, signOff.marks.size]).toEqual([true, '30', [], 0])
+
+  const stored = open(at(9), at(11), 120, true)
+  expect([checkTimes(stored), stored.totalminutesworked, stored.future]).toEqual([false, '120', ['completedtime']])
 })
 
 test('a negative total is marked until it is corrected', () => {
@@ -57,7 +71,7 @@ test('a negative total is marked until it is corrected', () => {
 
 test('an empty field is marked until the fitter leaves it filled', () => {
   const signOff = open()
-  expect(markEmpty(signOff, { location: '', starttime: signOff.starttime })).toBe(false)
+  expect(markEmpty(signOff, { location: '' })).toBe(false)
   leaveField(signOff, 'location', '')
   expect([...signOff.marks]).toEqual(['location'])
   leaveField(signOff, 'location', ' ')

@@ -1,9 +1,10 @@
-import { isSet } from '@/database/text'
+import { encodeText, isSet } from '@/database/text'
+import { session } from '@/device/stores'
 
 type Stored = string | number | null
 type Time = 'starttime' | 'completedtime'
 
-/** When work was done, as the fields have it, and what is wrong in them. */
+/** When work was done and by whom, as the fields have it, and what is wrong in them. */
 export interface SignOff {
   /** Local, without a zone; empty while it is not given. */
   starttime: string
@@ -19,6 +20,9 @@ export interface SignOff {
   isUntilNow: boolean
   /** Those that are. */
   future: Time[]
+  fittersname: string
+  /** A PNG data text; null while the pad is blank. */
+  fitterssig: string | null
   /** Fields in error. A save judges them anew. */
   marks: Set<string>
 }
@@ -34,12 +38,15 @@ const timeOf = (moment: string) => (moment ? new Date(moment).getTime() : null)
 const minutesBetween = ({ starttime, completedtime }: SignOff) =>
   starttime && completedtime ? (timeOf(completedtime)! - timeOf(starttime)!) / 60_000 : null
 
-/** Gives whether the two times can be. */
-export function compareTimes(signOff: SignOff): boolean {
-  signOff.isReversed = (minutesBetween(signOff) ?? 0) < 0
+/** Marks both times where they can't be; gives whether they can. */
+function compareTimes(signOff: SignOff): boolean {
   signOff.future = signOff.isUntilNow ? times.filter(time => (timeOf(signOff[time]) ?? 0) > Date.now()) : []
+  signOff.isReversed = !signOff.future.length && (minutesBetween(signOff) ?? 0) < 0
   const canBe = !signOff.isReversed && !signOff.future.length
-  if (!canBe) times.forEach(time => signOff.marks.add(time))
+  for (const time of times) {
+    if (!canBe) signOff.marks.add(time)
+    else if (signOff[time]) signOff.marks.delete(time)
+  }
   return canBe
 }
 
@@ -51,18 +58,20 @@ export function changeTotal(signOff: SignOff, total: string) {
 }
 
 function computeTotal(signOff: SignOff) {
+  const canBe = compareTimes(signOff)
   const minutes = minutesBetween(signOff)
-  if (minutes === null) return
-  const total = compareTimes(signOff) ? minutes : 0
-  if (!signOff.isOverridden) changeTotal(signOff, String(total))
+  if (minutes !== null && !signOff.isOverridden) changeTotal(signOff, String(canBe ? minutes : 0))
 }
 
 export function changeTime(signOff: SignOff, field: Time, moment: string) {
   signOff[field] = moment
-  signOff.isReversed = false
-  signOff.future = []
-  for (const time of times) if (signOff[time]) signOff.marks.delete(time)
   computeTotal(signOff)
+}
+
+/** When a save begins. A time that was still to come can have come, and counts from then on. */
+export function checkTimes(signOff: SignOff): boolean {
+  if (signOff.future.length) computeTotal(signOff)
+  return compareTimes(signOff)
 }
 
 export function override(signOff: SignOff, isOverridden: boolean) {
@@ -76,11 +85,21 @@ export function leaveField(signOff: SignOff, field: string, text: string) {
   if (text && !((signOff.isReversed || signOff.future.length) && times.includes(field as Time))) signOff.marks.delete(field)
 }
 
-/** Marks the fields without a text; gives whether all have one. */
-export function markEmpty(signOff: SignOff, fields: Record<string, string>): boolean {
+/** Marks the fields without a text, those of every sign-off and others; gives whether all have one. */
+export function markEmpty(signOff: SignOff, others: Record<string, string> = {}): boolean {
+  const { starttime, completedtime, totalminutesworked, fittersname } = signOff
+  const fields: Record<string, string> = { starttime, completedtime, totalminutesworked, fittersname: fittersname.trim(), ...others }
   const empty = Object.keys(fields).filter(field => !fields[field])
   empty.forEach(field => signOff.marks.add(field))
   return !empty.length
+}
+
+/** Marks an e-mail address that can't be one; none is needed. */
+export function markAddress(signOff: SignOff, field: string, address: string): boolean {
+  const isRight = !address || address.includes('@')
+  if (isRight) signOff.marks.delete(field)
+  else signOff.marks.add(field)
+  return isRight
 }
 
 export const needsConfirmation = ({ totalminutesworked }: SignOff) => Number(totalminutesworked) >= manyMinutes
@@ -89,11 +108,16 @@ export function confirmTotal(signOff: SignOff, isRight: boolean) {
   signOff.isDoubted = !isRight
 }
 
+/** What is read of a job for its sign-off. */
+export const signOffColumns = ['starteddate', 'completeddate', 'totalminutesworked', 'fittername', 'fittersignatureimage'] as const
+
+type StoredSignOff = Record<'starteddate' | 'completeddate' | 'totalminutesworked', Stored> & Record<'fittername' | 'fittersignatureimage', string | null>
+
 /** A stored total holds, whatever the times say; work that was not completed yet is completed now. */
-export function openSignOff(stored: { starteddate: Stored; completeddate: Stored; totalminutesworked: Stored }, isUntilNow = false): SignOff {
+export function openSignOff(stored: StoredSignOff, isUntilNow = false): SignOff {
   const signOff: SignOff = {
-    starttime: '', completedtime: '', totalminutesworked: '', isOverridden: false, isDoubted: false, isReversed: false,
-    isUntilNow, future: [], marks: new Set(),
+    starttime: '', completedtime: '', totalminutesworked: '', isOverridden: false, isDoubted: false, isReversed: false, isUntilNow, future: [],
+    fittersname: stored.fittername ?? session.get('username') ?? '', fitterssig: stored.fittersignatureimage || null, marks: new Set(),
   }
   const started = Number(stored.starteddate)
   const completed = Number(stored.completeddate)
@@ -104,9 +128,12 @@ export function openSignOff(stored: { starteddate: Stored; completeddate: Stored
   return signOff
 }
 
-/** As the job's row has them. */
-export const timesOf = ({ starttime, completedtime, totalminutesworked }: SignOff) => ({
+/** As the job's row has it. */
+export const storedSignOff = ({ starttime, completedtime, totalminutesworked, fittersname, fitterssig }: SignOff) => ({
   starteddate: timeOf(starttime),
   completeddate: timeOf(completedtime),
   totalminutesworked: totalminutesworked ? Number(totalminutesworked) : null,
+  fittername: encodeText(fittersname),
+  fittersignatureimage: fitterssig,
+  signaturestimestamp: Date.now(),
 })

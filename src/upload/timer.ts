@@ -13,7 +13,8 @@ type Every = (milliseconds: number, work: () => Promise<unknown>) => void
 
 /** Where uploads may disturb the work, a setting keeps them away. */
 const jobScreens: readonly string[] = [
-  'job-main', 'job-photos', 'job-signatures', 'fleetauditsignatures', 'reassignpositions', 'quickinspect', 'tyrereport', 'wheelposition', 'supplyonly', 'schema',
+  'job-main', 'job-photos', 'job-signatures', 'fleetauditsignatures', 'reassignpositions', 'quickinspect', 'tyrereport', 'wheelposition', 'supplyonly',
+  'schema',
 ]
 
 export const CheckIfAutoUploadAllowed = async (screen: string): Promise<boolean> =>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
-import { changeTime, compareTimes } from '@/components/signOff'
+import { changeTime, checkTimes } from '@/components/signOff'
 import { FieldsEntered, LoadSignatureData, SaveSignatureData } from './signatures'
 
 const at = (hour: number) => new Date(2026, 11, 23, hour).getTime()
@@ -13,9 +13,9 @@ test('an audit is signed for work that has been done, and by somebody', async ()
   // The start changes, and the end is still to come.
   changeTime(form, 'completedtime', '2026-12-23T13:00')
   changeTime(form, 'starttime', '2026-12-23T10:00')
-  expect([form.future, compareTimes(form), [...form.marks]]).toEqual([['completedtime'], false, ['starttime', 'completedtime']])
+  expect([form.future, checkTimes(form), [...form.marks]]).toEqual([['completedtime'], false, ['starttime', 'completedtime']])
   changeTime(form, 'completedtime', '2026-12-23T11:30')
-  expect([compareTimes(form), form.marks.size, FieldsEntered(form), form.lacksSignature]).toEqual([true, 0, false, true])
+  expect([checkTimes(form), form.marks.size, FieldsEntered(form), form.lacksSignature]).toEqual([true, 0, false, true])
   Object.assign(form, { fittersname: `Una O'Dell`, fitterssig: 'data:', additionalemail: 'a.b' })
   expect(FieldsEntered(form)).toBe(false)
   form.additionalemail = ''

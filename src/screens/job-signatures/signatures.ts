@@ -1,9 +1,8 @@
-import { markEmpty, openSignOff, timesOf, type SignOff } from '@/components/signOff'
+import { markAddress, markEmpty, openSignOff, signOffColumns, storedSignOff, type SignOff } from '@/components/signOff'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, oneDecoded } from '@/database/query'
 import { encodeText, flagOf } from '@/database/text'
-import { session } from '@/device/stores'
 import { currentJob } from '@/jobs/currentJob'
 import { AddOrUpdateJobPhoto_MultipleDetails, GetVehicleAfterPhotoDetailsByJob, storeOnlyPhoto } from '@/jobs/photos'
 import { changeJob } from '@/jobs/updates'
@@ -21,9 +20,6 @@ type Lack = 'fitterssig' | 'driverssig' | 'vehicleafter' | 'driverid' | 'signout
 
 export interface JobSignOff extends SignOff {
   location: string
-  fittersname: string
-  /** The signatures are PNG data texts; null while the pad is blank. */
-  fitterssig: string | null
   isDriverUnavailable: boolean
   driversname: string
   authrole: string
@@ -62,16 +58,14 @@ async function readPhotos(jobId: string): Promise<Pick<JobSignOff, 'vehicleAfter
 
 export async function LoadSignatureData(jobId: string, settings: CompanySettings): Promise<JobSignOff> {
   const job = await oneDecoded(database.selectFrom('jobs').select([
-    'starteddate', 'completeddate', 'totalminutesworked', 'location', 'fittername', 'fittersignatureimage', 'drivername', 'drivernotavailable',
-    'authbyrole', 'drivertelephone', 'goodscertified', 'driversignatureimage', 'additionalEmailDestination', 'rates_LabourCharge',
+    ...signOffColumns, 'location', 'drivername', 'drivernotavailable', 'authbyrole', 'drivertelephone', 'goodscertified', 'driversignatureimage',
+    'additionalEmailDestination', 'rates_LabourCharge',
   ]).where('id', '=', jobId), failure('LoadSignatureData', 'Failed to read signature data', 203, 'job-signatures'))
   if (!job) throw new Error(`Job ${jobId} is no longer on the device`)
   const hasPhotos = settings.AdditionalPhotosEnabled === true && job.rates_LabourCharge !== 'true'
   return {
     ...openSignOff(job),
     location: job.location ?? '',
-    fittersname: job.fittername ?? session.get('username') ?? '',
-    fitterssig: job.fittersignatureimage || null,
     isDriverUnavailable: job.drivernotavailable === 'true',
     driversname: job.drivername ?? '',
     authrole: job.authbyrole ?? '',
@@ -88,14 +82,8 @@ export async function LoadSignatureData(jobId: string, settings: CompanySettings
 
 /** Marks all that is missing; gives whether nothing is. */
 export function FieldsEntered(form: JobSignOff, settings: CompanySettings): boolean {
-  const areFilled = markEmpty(form, {
-    starttime: form.starttime, completedtime: form.completedtime, totalminutesworked: form.totalminutesworked, location: form.location,
-    fittersname: form.fittersname.trim(), driversname: form.driversname.trim(),
-  })
-  const email = form.additional_email
-  const isAddress = !settings.EnableAdditionalEmailDestinations || !email || email.includes('@')
-  if (isAddress) form.marks.delete('additional_email')
-  else form.marks.add('additional_email')
+  const areFilled = markEmpty(form, { location: form.location, driversname: form.driversname.trim() })
+  const isAddress = markAddress(form, 'additional_email', settings.EnableAdditionalEmailDestinations ? form.additional_email : '')
 
   const needsPhotos = form.hasPhotos && settings.AdditionalPhotosMandatory === true
   const there: Record<Lack, boolean> = {
@@ -114,17 +102,14 @@ const unwritten = failure('SaveSignatureData', 'Failed to save signature data', 
 /** Of the photos only those of this visit: the server may have the others. */
 export const SaveSignatureData = (jobId: string, form: JobSignOff, on: Queries = database) => transaction(async tx => {
   await changeJob(jobId, {
-    ...timesOf(form),
+    ...storedSignOff(form),
     location: encodeText(form.location) || null,
-    fittername: encodeText(form.fittersname) || null,
-    fittersignatureimage: form.fitterssig,
     drivernotavailable: flagOf(form.isDriverUnavailable),
     drivername: encodeText(form.driversname),
     drivertelephone: encodeText(form.driversnumber),
     authbyrole: encodeText(form.authrole),
     driversignatureimage: form.driverssig,
     goodscertified: flagOf(form.isAccepted),
-    signaturestimestamp: Date.now(),
     additionalEmailDestination: encodeText(form.additional_email),
   }, unwritten, tx)
   const taken = (photo: ClosingPhoto | null, type: string, comment: string) =>
