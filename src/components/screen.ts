@@ -42,7 +42,8 @@ interface Habits {
 
 const key: InjectionKey<Screen> = Symbol('screen')
 
-export const currentScreen = () => inject(key)!
+/** None around a question, which outlives the screen. */
+export const currentScreen = () => inject(key, undefined)!
 
 /** The start runs when the screen opens, in the chosen language; until it is done the content is hidden. */
 export function useScreen(name: ScreenName, start: () => unknown, { pageName = name, uploads }: Habits = {}): Screen {
