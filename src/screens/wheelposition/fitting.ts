@@ -11,7 +11,7 @@ import { InsertLiveStockTransaction } from '@/stock/transactions'
 import { DeleteQueuedCasings } from './casings'
 import { set } from './changes'
 import type { Key, Part, Values } from './fields'
-import { isInspection, type WheelForm } from './form'
+import { isInspection, isLocked, type WheelForm } from './form'
 import {
   fittedStock, fittedWheel, has, keyOf, offeredCasings, offeredOf, ofKind, ofVan, readMovable, stockAt,
   type Added, type AddedStock, type AddOn, type VanList,
@@ -85,7 +85,10 @@ async function follow(form: WheelForm, after: Partial<WheelForm>, tx: Queries) {
   const gone = ofKind(form.chosenStock, 'casing').filter(casing => !has(left, casing))
   whenCommitted(() => {
     const casingStock = form.stock!.casingStock.filter(({ itemId }) => !gone.some(({ item }) => item.itemId === itemId))
+    const hadCasingsNumber = isLocked(form, 'work', 'serialnumber')
     Object.assign(form, after, { stock: { ...form.stock!, ...movable, casingStock } })
+    // It must not pass for that of the next tyre.
+    if (hadCasingsNumber && !isLocked(form, 'work', 'serialnumber')) form.work.values.serialnumber = ''
   })
 }
 

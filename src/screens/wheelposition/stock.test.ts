@@ -135,6 +135,8 @@ test('a casing is fitted again beside a wheel, and its number stays', async () =
   expect([await movements(), await rows('select jobId, wheelPosition from cache_casings')]).toEqual([[['MoveItem_Job_Cancel', 4, 4, null, 'VAN1']], [[null, null]]])
   // The van's row with the number of the casing is another item.
   expect([fittedStock(again.form), offeredCasings(again.form), await onJob()]).toEqual([null, [], [[2, null], [5, 'A1'], [6, null]]])
+  // Its number does not pass for that of the next tyre.
+  expect([again.form.work.values.serialnumber, isLocked(again.form, 'work', 'serialnumber')]).toEqual(['', false])
 })
 
 test.each([
