@@ -2,38 +2,32 @@ import { shallowRef } from 'vue'
 import { build } from './build'
 import { session } from './stores'
 
-/** Those that stand. The ways to others are shown, and open with the name in this list. */
-export const screenNames = [
-  'casingmanagement',
-  'changevehicle',
-  'completedjobs',
-  'databaseeditor',
-  'fleetaudithome',
-  'fleetauditmain',
-  'fleetauditsignatures',
-  'home',
-  'index',
-  'job-main',
-  'job-photos',
-  'job-signatures',
-  'jobsonhold',
-  'jobstodo',
-  'newjob',
-  'newsupplyonly',
-  'quickinspect',
-  'reassignpositions',
-  'schema',
-  'settings',
-  'stockmanagement',
-  'supplyonly',
-  'tyrereport',
-  'viewlogs',
-  'wheelposition',
-] as const
-
-export type ScreenName = (typeof screenNames)[number]
-
-export const stands = (screen: string): screen is ScreenName => (screenNames as readonly string[]).includes(screen)
+export type ScreenName =
+  | 'casingmanagement'
+  | 'changevehicle'
+  | 'completedjobs'
+  | 'databaseeditor'
+  | 'fleetaudithome'
+  | 'fleetauditmain'
+  | 'fleetauditsignatures'
+  | 'home'
+  | 'index'
+  | 'job-main'
+  | 'job-photos'
+  | 'job-signatures'
+  | 'jobsonhold'
+  | 'jobstodo'
+  | 'newjob'
+  | 'newsupplyonly'
+  | 'quickinspect'
+  | 'reassignpositions'
+  | 'schema'
+  | 'settings'
+  | 'stockmanagement'
+  | 'supplyonly'
+  | 'tyrereport'
+  | 'viewlogs'
+  | 'wheelposition'
 
 /** The one screen that is shown. Opening it again is a new visit. */
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })
@@ -46,9 +40,9 @@ export function leavesOpen(screen: ScreenName) {
 
 /** What the page before has left open for who is signed in. Another version may need what that one has not put into the session. */
 export function leftOpen(): ScreenName | null {
-  const screen = session.get('openScreen') ?? 'index'
+  const screen = session.get('openScreen') as ScreenName | null
   const isKnown = session.get('sessiontoken') !== null && session.get('openVersion') === build.CURRENT_VERSION
-  return isKnown && stands(screen) && screen !== 'index' ? screen : null
+  return isKnown && screen !== 'index' ? screen : null
 }
 
 export function openPage(screen: ScreenName) {

@@ -1,6 +1,7 @@
 import {
   matAdd, matAssignment, matChecklist, matInventory2, matLogout, matPause, matSettings, matTaskAlt, matTripOrigin,
 } from '@quasar/extras/material-icons'
+import type { ScreenName } from '@/device/page'
 import type { Counters } from './counters'
 
 interface Badge {
@@ -14,7 +15,7 @@ interface Badge {
 
 export interface Tile {
   /** The screen that it opens, or what it does here. */
-  name: string
+  name: ScreenName | 'logout'
   /** A key of the texts, or English in all languages. */
   label: string
   icon: string

@@ -1,5 +1,5 @@
 import { localDateTimeText } from '@/device/clock'
-import { stands, type ScreenName } from '@/device/page'
+import type { ScreenName } from '@/device/page'
 import {
   CompleteVehicleAudit, SetEndDateForAuditChild, SetTotalMinutesWorkedForAuditChild, UpdateAuditVehicleData, UpdateVehicleAuditInspectType,
 } from '@/audits/jobs'
@@ -33,7 +33,7 @@ const exits = {
   individualCancelled: 'fleetaudithome',
   auditCancelled: 'audit',
   auditPaused: 'audit',
-}
+} satisfies Record<string, ScreenName | 'audit'>
 
 export type Exit = keyof typeof exits
 
@@ -42,7 +42,7 @@ export function leaveJob(exit: Exit): ScreenName {
   const to = exits[exit]
   if (to === 'audit') return returnToAudit()
   closeJob()
-  return stands(to) ? to : 'home'
+  return to
 }
 
 /** What the exits need of the screen. */

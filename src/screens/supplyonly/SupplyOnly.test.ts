@@ -37,8 +37,8 @@ test('photos are stored and deleted at once, whatever they show', async () => {
   open()
   const take = async (button: string) => {
     await press(button)
-    const prompt = await vi.waitFor(() => prompts.find(({ kind }) => kind === 'photo')!)
-    ;(prompt.answer as (image: string) => void)('data:new')
+    await vi.waitFor(() => expect(prompts[0]?.kind).toBe('photo'))
+    ;(prompts[0]!.answer as (image: string) => void)('data:new')
   }
   await vi.waitFor(() => expect(find('#all.shown #div_gallery_preview #photo_1')).not.toBeNull())
   expect(find('#button_reject')).not.toBeNull()
