@@ -80,6 +80,15 @@ test('the vehicles of the location, those added, and those inspected that the se
   expect(await GetVehiclesByLocation('gone')).toBeNull()
 })
 
+test('an inspection whose vehicle the device does not hold is listed by its registration, and gone on with', async () => {
+  await start()
+  const id = await inspect('3', `status = 9, osvaxleconfig = '2S;'`)
+  await rows(`delete from cache_vehicledata where id = '3'`)
+  expect((await GetVehiclesByLocation(auditId()))!.at(-1)).toMatchObject({ id: '3', vrm: 'C', fullfleetname: "O'Dell [OD]", inspected: null, unfinished: id })
+  expect(await ResumeInspection('3')).toBe('quickinspect')
+  expect(currentJob()).toMatchObject({ id, vehicle: { vehicleId: '3', vrm: 'C', fleetId: 100, locationid: '12', wheelPositions: ['A1', 'A2'] } })
+})
+
 test('the inspections follow their audit to its own id, and the server is told once of each', async () => {
   await start()
   const temporary = auditId()

@@ -3,7 +3,9 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all, one } from '@/database/query'
+import { decodeText, isSet, wholeNumber } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
+import type { TabletVehicleRecord } from '@/vehicles/cache'
 
 const notRead = failure('CheckForChildJobs', 'Failed to read the inspections of an audit', 203, 'fleetauditmain')
 const notLinked = failure('CheckInspectionParentIds', 'Failed to link inspections to their audit', 202, 'fleetauditmain')
@@ -50,3 +52,9 @@ export const isInspected = (inspection: AuditChildJob) =>
 
 /** Also one that the server did not take as it was: the fitter can put it right. */
 export const canResume = (inspection: AuditChildJob) => !isInspected(inspection) || (!isSent(inspection) && inspection.paused === 'true')
+
+/** What an inspection says of its vehicle: all there is where the device does not hold that. */
+export const vehicleByInspection = ({ vehicleid, vehiclevrm, fleetid, osvaxleconfig }: AuditChildJob): TabletVehicleRecord => ({
+  id: String(vehicleid), vrm: isSet(vehiclevrm) ? decodeText(vehiclevrm!) : null, fleetid: wholeNumber(fleetid), osvaxleconfig,
+  make: null, companyid: null, companyname: null, fleetnumber: null, mileage: null, istrailer: null, active: null, locationid: null, lastinspected: null,
+})

@@ -10,7 +10,7 @@ import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cach
 import { setCurrentVehicle } from '@/vehicles/current'
 import { vehicleOf } from '@/vehicles/record'
 import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
-import { canResume, CheckForChildJobs } from './inspections'
+import { canResume, CheckForChildJobs, vehicleByInspection } from './inspections'
 
 /** What all jobs of an audit hold until they are worked on. */
 const untouched = { drivername: '', quickinspectcomplete: 'false', fullinspectcomplete: 'false' } as const
@@ -67,9 +67,9 @@ export async function startInspection(vehicleId: string, screen: 'job-main' | 'q
 export async function ResumeInspection(vehicleId: string): Promise<ScreenName | null> {
   const vehicle = await GetVehicleDetailsById(vehicleId)
   const { audit, inspections } = await CheckForChildJobs(currentJob().audit ?? '')
-  const inspection = inspections.findLast(job => String(job.vehicleid) === vehicle?.id && canResume(job))
-  if (!audit || !vehicle || !inspection) return null
+  const inspection = inspections.findLast(job => String(job.vehicleid) === (vehicle?.id ?? vehicleId) && canResume(job))
+  if (!audit || !inspection) return null
   openJob(inspection.id, JobType.FleetInspection)
-  await SetVehicleDetails(vehicle, inspection.osvaxleconfig, audit.locationid)
+  await SetVehicleDetails(vehicle ?? vehicleByInspection(inspection), inspection.osvaxleconfig, audit.locationid)
   return inspection.isQuickInspect !== 'true' && inspection.isFullInspect === 'true' ? 'job-main' : 'quickinspect'
 }

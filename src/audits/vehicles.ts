@@ -5,11 +5,11 @@ import { all, allDecoded, oneDecoded } from '@/database/query'
 import { isSet, wholeNumber } from '@/database/text'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { addedVehicles } from './addedVehicles'
-import { canResume, CheckForChildJobs, isInspected } from './inspections'
+import { canResume, CheckForChildJobs, isInspected, vehicleByInspection } from './inspections'
 
 /**
  * What there is to inspect: the vehicles at the audit's location, those that the fitter has added, and those that are inspected
- * already, wherever the server says that they stand. Null where the device does not hold the audit.
+ * already, wherever the server says that they stand, also where it does not know them. Null where the device does not hold the audit.
  */
 export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
@@ -20,6 +20,9 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
     const vehicles = await allDecoded(tx.selectFrom('cache_vehicledata').selectAll()
       .where(vehicle => vehicle.or([vehicle('locationid', '=', wholeNumber(audit.locationid)), vehicle('id', 'in', ids)])),
     failure('GetVehiclesByLocation', 'Failed to load vehicle details from database', 203, 'fleetauditmain'))
+    for (const inspection of inspections) {
+      if (!vehicles.some(({ id }) => id === String(inspection.vehicleid))) vehicles.push(vehicleByInspection(inspection))
+    }
     return (await GetFleetName_ForFleetId_Recursively(vehicles, tx)).map(vehicle => {
       const own = inspections.filter(({ vehicleid }) => String(vehicleid) === vehicle.id)
       return {
