@@ -32,6 +32,8 @@ test.each([['rejected', RejectLiveStock], ['cancelled', CancelLiveStock]])(
     expect(await told()).toEqual([...returned, ['MoveItem_Job_Cancel', 601, null, 601, 'VAN-7', null, 41]])
     expect(await jobs()).toEqual([null, null, null, '7', '8', null])
     expect(await rows('select jobId, wheelPosition from cache_casings')).toEqual([[null, null]])
+    // Should the fitter get the job again, no casing is made of tyres that he then leaves on.
+    expect(await rows('select id from queue_casings')).toEqual([[72]])
     await giveBack('7')
     expect(await told()).toHaveLength(5)
   })

@@ -1,6 +1,7 @@
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { GetFittedCasingsByJobId, UpdateFittedCasingJobIdAndPosition } from './casings'
+import { DeleteQueuedCasingById, GetQueuedCasingByJobId } from './queuedCasings'
 import { InsertLiveStockTransaction } from './transactions'
 import { ClearJobDataFromStockItem } from './vanStock'
 import {
@@ -39,9 +40,10 @@ const returnAll = (jobId: string, read: (tx: Queries) => Promise<readonly JobIte
     for (const item of await read(tx)) await returnToVan(jobId, item, tx)
   }, on)
 
-/** The van gets back all that the job had of it, and the casings. */
+/** The van gets back all that the job had of it, and the casings. Of the tyres that came off the warehouse makes none. */
 export const CancelLiveStock = (jobId: string, on: Queries = database) =>
   returnAll(jobId, async tx => {
+    for (const { id } of await GetQueuedCasingByJobId(jobId, tx)) await DeleteQueuedCasingById(id, tx)
     const { vanStock, addOnItems, casings } = await readJobStock(jobId, tx)
     return [...vanStock, ...addOnItems, ...casings]
   }, on)
