@@ -37,6 +37,13 @@ test.each<[() => Promise<{ id: number }[]>, number[]]>([
 test.each([['7', true], ['8', false]])('job %s has tyres that are not fitted: %s', async (jobId, has) =>
   expect(await reads.CheckUnallocatedVehicleStockByJobId(jobId)).toBe(has))
 
+test('a row is found by its own id, not by that of its stock', async () => {
+  await rows('update cache_vehiclestock set stockId = 11 where id = 1')
+  for (const read of [reads.GetVehicleStockById, reads.GetVehicleStockByStockId]) {
+    expect([(await read(11))?.stockCode, (await read(1))?.id, await read(99)]).toEqual(['T1', 1, null])
+  }
+})
+
 test('the table of stock has a row for each stock code that is free, and for each that a job has', async () => {
   const table = await reads.GetAllVehicleStockForStockTable()
   expect(table.filter(({ stockCode }) => stockCode === 'T1').map(({ jobId, quantity }) => [jobId, quantity])).toEqual([[null, 1], ['7', 3], ['8', 1]])
