@@ -21,8 +21,9 @@ test('a stock label names its item, and so does the barcode of an item on the va
   expect(meant).toEqual([{ stockId: 17, uniqueId: 901 }, { stockId: 17, uniqueId: 902 }, { stockId: 18, uniqueId: 903 }, null, null, null, null])
 })
 
-test.each([['STK:17:902', [2]], ['S1', [1, 2]], ['T17', [1, 2, 3]], ['S9', []]])('the scan of "%s" means items %j', async (text, ids) => {
-  await rows(`insert into cache_vehiclestock (stockId, uniqueId, stockCode, barcode) values (17, 901, 'T17', 'S1'), (17, 902, 'T17', 'S1'), (17, 903, 'T17', 'S3')`)
+test.each([['STK:17:902', [2]], ['STK:17:904', [4]], ['S1', [1, 2]], ['T17', [1, 2, 3]], ['S9', []]])('the scan of "%s" means items %j', async (text, ids) => {
+  await rows(`insert into cache_vehiclestock (stockId, uniqueId, stockCode, barcode) values (17, 901, 'T17', 'S1'), (17, 902, 'T17', 'S1'), (17, 903, 'T17', 'S3'),
+    ('17', '904', 'T18', null)`)
   const isMeant = await scannedStock(text)
   expect((await GetUnassignedVehicleStock()).filter(isMeant).map(({ id }) => id)).toEqual(ids)
 })

@@ -52,7 +52,7 @@ export async function TranslateStockBarcode(text: string, on: Queries = database
 export async function scannedStock(text: string) {
   const label = await TranslateStockBarcode(text)
   return ({ stockId, uniqueId, barcode, stockCode }: Pick<VanStockItem, 'stockId' | 'uniqueId' | 'barcode' | 'stockCode'>) =>
-    label ? barcode === text || (stockId === label.stockId && uniqueId === label.uniqueId) : stockCode === text
+    label ? barcode === text || (Number(stockId) === label.stockId && Number(uniqueId) === label.uniqueId) : stockCode === text
 }
 
 export const ChunkArray = <Item>(items: readonly Item[], size: number) => [...inGroups(items, size)]
