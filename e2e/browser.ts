@@ -130,13 +130,18 @@ export async function refuse(page: Page, text: string) {
   await page.locator('#button_ok').waitFor({ state: 'detached' })
 }
 
+/** What the server answers the fitter who is signed in. */
+export const ask = <Answer>(page: Page, path: string, fields: Record<string, string> = {}): Promise<Answer> =>
+  page.evaluate(async ([path, fields]) => {
+    const query = new URLSearchParams({ ...fields, token: sessionStorage.getItem('sessiontoken')! })
+    return await (await fetch(`/api${path}?${query}`)).json() as Answer
+  }, [path, fields] as const)
+
 interface Item { ItemId: number; VantroID: number; WheelPosition: string | null; IsCasing: boolean }
 
 /** What a container of the warehouse holds. */
-export const itemsIn = (page: Page, containerName: string) => page.evaluate(async containerName => {
-  const query = new URLSearchParams({ containerName, depotId: '12', token: sessionStorage.getItem('sessiontoken')! })
-  return await (await fetch(`/api/LiveStockAPI/GetAllItemsByContainer?${query}`)).json() as Item[]
-}, containerName)
+export const itemsIn = (page: Page, containerName: string) =>
+  ask<Item[]>(page, '/LiveStockAPI/GetAllItemsByContainer', { containerName, depotId: '12' })
 
 /** One of the stand-in's doors. */
 export async function control(door: 'requests' | 'answers' | 'reset', body?: unknown): Promise<unknown> {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, control, device, openApp, picture, sign, signIn, sql, useBrowser } from './browser'
+import { ask, choose, control, device, openApp, picture, sign, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -70,10 +70,19 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   expect(pushed.filter(({ path }) => path === '/KorvelAPI/SetParentJobId').length).toBeGreaterThan(0)
 })
 
-test('an audit of the server is accepted, left and resumed; a single vehicle is inspected without one', async () => {
+test('an audit of the server is accepted, left and resumed; one made on a device is deleted; a single vehicle is inspected without one', async () => {
   const page = await openApp(await device())
   await signIn(page)
   await page.click('#button_fleetaudithome')
+  const madeHere = page.locator('#table_audit_jobsonhold > li', { has: page.locator('.button_cancel') })
+  await madeHere.locator('.button_cancel').click()
+  await page.click('#button_areyousure_cancel_yes')
+  await madeHere.waitFor({ state: 'detached' })
+  await page.locator('#table_audit_jobsonhold > li').first().waitFor()
+  expect(await madeHere.count()).toBe(0)
+  const onServer = () => ask<{ jobId: number; jobStatus_Display: string }[]>(page, '/TabletAPI/GetAllFleetAuditJobs_ForFitter')
+  await expect.poll(async () => (await onServer()).find(({ jobId }) => jobId === 50_052)?.jobStatus_Display, { timeout: 60_000 }).toBe('Cancelled')
+
   await page.locator('.button_todo_accept').first().click()
   await page.click('#button_areyousure_accept_yes')
   await vehicles(page).first().waitFor()

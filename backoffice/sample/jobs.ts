@@ -78,6 +78,8 @@ export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
       vehicleAvailableEnd: window ? `${day}T18:30:00` : null,
       lastModifiedDate: '2026-12-20T07:45:00',
       startedDate: started ? '2026-12-20T08:15:00' : none,
+      // The fitter has made the last audit on hold himself.
+      TabletInitiatedJob: jobId === 50_052,
       ...(started && signed(place % 5 !== 4)),
       ...(started && place % 2 === 0 && { torqueTagNumber: `TT-${jobId}`, torqueWrenchNumber: 'W-17' }),
       rates_DayRate: true,
