@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
+import { readFileSync } from 'node:fs'
 import { Quasar } from 'quasar'
 import { createApp, type App } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { UpdateLanguage } from '@/components/texts'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
@@ -78,6 +80,17 @@ test('the question about the stock of the van stays until it has come, or tells 
   expect(document.querySelector('#modal_areyousure_refreshvehiclestock')).toBeNull()
   prompts[0]!.answer(undefined as never)
   await found('#button_refreshvehiclestock:not([disabled])')
+})
+
+test('the English question about the stock of the van has English answers in every language', async () => {
+  const office = fetch
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) =>
+    address.startsWith('lang/') ? new Response(readFileSync(`public/${address}`, 'utf8')) : office(address, init))
+  await rows(`update settings set value = 'german' where id = 'language'`)
+  await UpdateLanguage()
+  await press('button_refreshvehiclestock')
+  const answers = ['no', 'yes'].map(async answer => (await found(`#button_areyousure_refreshvehiclestock_${answer}`)).textContent)
+  expect(await Promise.all(answers)).toEqual(['No', 'Yes'])
 })
 
 test('what was changed is still there when the page comes back, and can be applied', async () => {
