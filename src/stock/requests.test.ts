@@ -74,6 +74,21 @@ test('what is listed for no job any more is forgotten, but not where one could n
   expect(await rows(`select details from log where description = 'Deleting Requests'`)).toEqual([['%22requestsToDelete: [3]%22']])
 })
 
+test('the log has what was known and asked, job by job', async () => {
+  await rows(`insert into cache_requeststock (requestId, jobId) values (3, '7')`)
+  await answers(depots, [], [depot(12), depot(14)])
+  await answers(requests, [])
+  const notes: string[][] = []
+  await ProcessLiveStockRequests(['7', '8'], live, (...note) => notes.push([...note]))
+  const returned = JSON.stringify([depot(12), depot(14)])
+  expect(notes.slice(0, 4)).toEqual([
+    ['Depots not found for accepted job 7', 'currentIndex: 0, acceptedJobs: ["7","8"]', 'tabletRequestIds: [3]'],
+    ['Depots found for accepted job 8', `Depots returned: ${returned}`, 'currentIndex: 1, acceptedJobs: ["7","8"]', 'tabletRequestIds: [3]'],
+    ['Inserting job depots', `index: 0, depots: ${returned}`, 'jobId: 8'],
+    ['Inserting job depots', `index: 1, depots: ${returned}`, 'jobId: 8'],
+  ])
+})
+
 test('a request is open until its stock is picked or its job is done', async () => {
   const open = async () => [(await GetNoncompleteTabletRequests()), (await GetTabletRequestsByDepotId(12))].map(list => list.map(({ requestId }) => requestId))
   await rows(`insert into cache_requeststock (requestId, jobId, depotId) values (1, '7', 12), (2, '8', 12), (3, '8', 14)`)

@@ -51,6 +51,9 @@ async function CacheLiveStockRequests(requests: readonly StockRequest[], { depot
     timedFailure('InsertOrReplaceRequest', 'Failed to insert or replace request'))
 }
 
+const GetTabletRequestIds = (on: Queries = database) =>
+  all(on.selectFrom('cache_requeststock').select('requestId').orderBy('requestId'), timedFailure('GetTabletRequestIds', 'Failed to get request Ids'))
+
 /** What the log of a screen is told on the way. */
 export type Note = (description: string, ...details: readonly string[]) => unknown
 
@@ -73,14 +76,17 @@ export async function ProcessLiveStockRequests(
     return answer
   }
 
+  const known = (await GetTabletRequestIds().catch(() => [])).map(({ requestId }) => requestId)
   let isWhole = true
-  for (const jobId of jobIds) {
+  for (const [place, jobId] of jobIds.entries()) {
     const depots = await ask(() => GetJobStockDepots(jobId))
     isWhole &&= depots !== null
     if (!depots) continue
     const returned = JSON.stringify(depots)
-    note(`Depots ${depots.length ? '' : 'not '}found for accepted job ${jobId}`, `Depots returned: ${returned}`, `acceptedJobs: ${JSON.stringify(jobIds)}`)
-    if (depots.length) note('Inserting job depots', `depots: ${returned}`, `jobId: ${jobId}`)
+    const asked = [`currentIndex: ${place}, acceptedJobs: ${JSON.stringify(jobIds)}`, `tabletRequestIds: ${JSON.stringify(known)}`]
+    if (depots.length) note(`Depots found for accepted job ${jobId}`, `Depots returned: ${returned}`, ...asked)
+    else note(`Depots not found for accepted job ${jobId}`, ...asked)
+    for (const index of depots.keys()) note('Inserting job depots', `index: ${index}, depots: ${returned}`, `jobId: ${jobId}`)
     await InsertJobStockDepots(jobId, depots)
   }
 
