@@ -4,8 +4,10 @@ import { sql } from 'kysely'
 import { Quasar } from 'quasar'
 import { createApp, nextTick } from 'vue'
 import App from '@/app/App.vue'
+import { GetVehiclesByLocation } from '@/audits/vehicles'
 import { database } from '@/database/connection'
 import { SetupDatabase } from '@/database/creation'
+import { JobType } from '@/database/kinds'
 import { openDatabase } from '@/database/open'
 import { contains } from '@/database/query'
 import type { TableName } from '@/database/schema/schema'
@@ -39,6 +41,13 @@ async function time(work: () => Promise<unknown>) {
   waited = 0
   await work()
   return performance.now() - started - waited
+}
+
+/** How long it takes, of several times. */
+async function median(work: (visit: number) => Promise<unknown>) {
+  const took: number[] = []
+  for (let visit = 0; visit < 9; visit++) took.push(await time(() => work(visit)))
+  return took.sort((a, b) => a - b)[4]!
 }
 
 interface Download {
@@ -95,20 +104,14 @@ async function fillJobs(jobs: number, vehicleId: string) {
     select cast(n % ${jobs} + 1 as text), char(65 + n / ${jobs} % 4) || (n % 2 + 1), 1, 'true', 1, 8 from numbers`.execute(database)
 }
 
-/** From the tap till everything is there and the fade begins; the median of several. */
-async function openingOf(screen: ScreenName) {
-  const took: number[] = []
-  for (let visit = 0; visit < 9; visit++) {
-    took.push(await time(async () => {
-      openPage(screen)
-      if (!visit) createApp(App).use(Quasar).mount(document.body.appendChild(document.createElement('div')))
-      await nextTick()
-      while (!document.querySelector('#all.shown')) await new Promise(requestAnimationFrame)
-    }))
-    if (page.value.screen !== screen) throw new Error(`${screen} did not open`)
-  }
-  return took.sort((a, b) => a - b)[4]!
-}
+/** From the tap till everything is there and the fade begins. */
+const openingOf = (screen: ScreenName) => median(async visit => {
+  openPage(screen)
+  if (!visit) createApp(App).use(Quasar).mount(document.body.appendChild(document.createElement('div')))
+  await nextTick()
+  while (!document.querySelector('#all.shown')) await new Promise(requestAnimationFrame)
+  if (page.value.screen !== screen) throw new Error(`${screen} did not open`)
+})
 
 async function bench(user: string, password: string) {
   const opening = await time(() => openDatabase(() => worker))
@@ -123,6 +126,8 @@ async function bench(user: string, password: string) {
   const search = await time(() =>
     database.selectFrom('cache_vehicledata').select(['id', 'vrm']).where(contains('vrm', vrm!.slice(1, 5))).orderBy('vrm').limit(15).execute())
   await fillJobs(500, '10000')
+  await database.insertInto('jobs').values({ id: 'audit', jobtypeid: JobType.FleetAudit, fleetid: 100, locationid: '1' }).execute()
+  const atLocation = await median(() => GetVehiclesByLocation('audit'))
   session.set('currentjobid', '250')
   const jobScreen = await openingOf('job-main')
   session.set('currentwheelpos', 'A1')
@@ -138,6 +143,7 @@ async function bench(user: string, password: string) {
       against(catalogue, await bare({ cache_tyresizedata: [1, 2], cache_tyrebranddata: [1], cache_tyrepatterndata: [3], cache_otclinks: [] })),
     'a vehicle by its registration, of 100,000': ms(lookup),
     'vehicles by a part of it': ms(search),
+    'those at the location of an audit': ms(atLocation),
     'opening a job, beside the fade': ms(jobScreen),
     'opening one of its wheels': ms(wheelScreen),
     'a brand, and a size of it, by two letters': `${ms(brand)}, ${ms(size)}`,
