@@ -29,6 +29,13 @@ export function hasWords(typed: string, texts: readonly (string | undefined)[]):
 /** Rows that stand out for their job: set aside for it, or used on it. */
 export const markSigns = { allocated: matBookmark, added: matCheck }
 
+/** How the fitter has leafed through a list. */
+export interface ListView {
+  order?: { by: string; down?: boolean }
+  length: number
+  page: number
+}
+
 export interface List<Row> {
   /** Null while they are read. */
   rows: readonly Row[] | null

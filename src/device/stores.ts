@@ -1,5 +1,6 @@
 export type SessionKey =
   | 'addedVehicleList'
+  | 'auditList'
   | 'auditType'
   | 'chosenVehicleDetails'
   | 'currentjobid'

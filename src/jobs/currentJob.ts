@@ -55,6 +55,7 @@ export function closeJob() {
 
 /** Whatever was in hand before, this audit is now; without an id the fitter is about to start one. Gives the screen that opens next. */
 export function openAudit(auditId: string | null): ScreenName {
+  if (auditId !== currentJob().audit) session.remove('auditList')
   closeJob()
   for (const key of ['currentjobid', 'parentjobid'] as const) {
     if (auditId) session.set(key, auditId)
