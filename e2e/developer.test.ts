@@ -35,7 +35,7 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer reads the
       await press(page, 'table_heading_datetime button')
       await page.waitForSelector(`#table_heading_datetime[aria-sort=${way}]`)
     }
-    expect(await page.locator('#table_logs td:first-child').allTextContents()).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
+    expect((await page.locator('#table_logs td:first-child').allTextContents()).map(text => text.trim())).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
   }
   await page.getByRole('button', { name: 'Details' }).first().click()
   expect(await page.textContent('#textarea_details')).toBe(`{"status":500,"response":"Violation of 'PK_JobPhotos'"}`)

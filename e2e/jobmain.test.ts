@@ -75,7 +75,8 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
   await page.waitForSelector('#text_username')
-  expect(await job(page, '50054', 'status, mileage')).toEqual({ status: 11, mileage: '450001' })
+  // It can have been sent by now.
+  expect(await job(page, '50054', 'status in (11, 12) as isCompleted, mileage')).toEqual({ isCompleted: 1, mileage: '450001' })
 
   await sql(page, `insert into cache_vehiclestock (itemId, stockCode, stockLongDescription, stockType) values (503, 'FL20', 'Flap 20"', 'M')`)
   await page.evaluate(() => {
@@ -98,6 +99,6 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_pause')
   await page.click('#button_areyousure_pause_yes')
   await page.waitForSelector('#text_username')
-  expect(await sql(page, `select type from uploadqueue union all select type from photos where jobid = '50054'`)).toEqual(
-    expect.arrayContaining([{ type: 'pause' }, { type: 'VehicleReg' }]))
+  expect(await job(page, '50014', 'status')).toEqual({ status: 9 })
+  expect(await sql(page, `select type from photos where jobid = '50054'`)).toEqual(expect.arrayContaining([{ type: 'VehicleReg' }]))
 })

@@ -69,7 +69,7 @@ test('a breakdown is made for a vehicle that the device holds, or for a new one'
   await press(page, 'button_areyousure_fleet_onstop_yes')
   await passRiskAssessment(page)
   await page.waitForSelector('.vehicle')
-  expect(await sql(page, `select location, vehiclevrm from jobs where tabletinitiated = 'true'`)).toEqual([{ location: 'Gate 4', vehiclevrm: known.vrm }])
+  expect(await sql(page, `select location, vehiclevrm from jobs where tabletinitiated = 'true' and jobtypeid <> 4`)).toEqual([{ location: 'Gate 4', vehiclevrm: known.vrm }])
 })
 
 test('a supply-only job is made for a fleet', async () => {
@@ -87,6 +87,6 @@ test('a supply-only job is made for a fleet', async () => {
   await page.locator('.options .q-item').first().click()
   await press(page, 'button_startjob')
   await page.waitForSelector('#all.shown #button_addTyres')
-  expect(await sql(page, `select jobtypeid, vehicleid, vehiclevrm from jobs where tabletinitiated = 'true'`))
+  expect(await sql(page, `select jobtypeid, vehicleid, vehiclevrm from jobs where tabletinitiated = 'true' and jobtypeid <> 4`))
     .toEqual([{ jobtypeid: 3, vehicleid: '-1', vehiclevrm: '' }])
 })

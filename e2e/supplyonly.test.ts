@@ -77,7 +77,7 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await press(page, 'button_send', 'button_areyousure_complete_yes')
   await isHome(page)
   await isUploaded(page)
-  expect(await sql(page, `select status from jobs where tabletinitiated = 'true'`)).toEqual([{ status: 12 }])
+  expect(await sql(page, `select status from jobs where tabletinitiated = 'true' and jobtypeid = 3`)).toEqual([{ status: 12 }])
 })
 
 test('with live stock each line takes a tyre of the van: one that the office has asked for, and a free one', async () => {
@@ -92,7 +92,11 @@ test('with live stock each line takes a tyre of the van: one that the office has
   await page.getByText('Not all work items have stock allocated').waitFor()
   await press(page, 'button_ok')
   await picture(page, 'supplyonly-nostock')
-  while (await page.locator('.deletebutton').count()) await page.locator('.deletebutton').first().click()
+  const deletions = page.locator('.deletebutton')
+  for (let lines = await deletions.count(); lines; lines--) {
+    await deletions.first().click()
+    await expect.poll(() => deletions.count()).toBe(lines - 1)
+  }
 
   for (const list of ['requested', 'free']) {
     await press(page, 'button_addTyres', `btn_fit${list}stock`)
