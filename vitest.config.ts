@@ -22,7 +22,7 @@ export default defineConfig({
           // They only end what hangs: a busy machine takes many times as long as a quiet one.
           testTimeout: 300_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } },
           // Each has a browser and a server of its own: a few at a time, once the unit tests are done.
-          maxWorkers: 4, sequence: { groupOrder: 1 },
+          maxWorkers: 6, sequence: { groupOrder: 1 },
         },
       },
     ],
