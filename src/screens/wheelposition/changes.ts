@@ -1,5 +1,4 @@
 import { WorkItemType } from '@/database/kinds'
-import type { Inspection } from '@/jobs/kind'
 import { roundStringNumber } from '@/jobs/rounding'
 import { chooseTyre } from '@/reference/tyreCascade'
 import { PopulateCasingStockIdDropdown, suggestedBarcode } from './casings'
@@ -83,7 +82,7 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
     nocasingbarcode: suggestBarcode('work'),
     casingdestination: form => PopulateCasingStockIdDropdown(form, 'work'),
     '30MinRetorque': retorque,
-    wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.mode === null && form.visit.inspection !== 'audit', 'wheelnuttorque'),
+    wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.visit.inspection === null, 'wheelnuttorque'),
     wheelnuttorque: ({ typedPhotos, work, visit }) => torqueEntered(typedPhotos, work.values.wheelnuttorque, visit.settings),
     async notyreremoved(form) {
       if (!form.work.values.notyreremoved) return
@@ -168,12 +167,12 @@ const optionalInAudit = ['pattern', 'loadindex', 'speedrating', 'neworremould', 
 const optionalAlone = [...optionalInAudit, 'size', 'brand', 'plyrating', 'dotcode', 'pressure', 'pressureafter'] as const
 
 /** An inspection is a full one at every wheel: its type is fixed. */
-export async function inspectOnly(form: WheelForm, mode: Inspection) {
+export async function inspectOnly(form: WheelForm) {
+  const { inspection } = form.visit
   await set(form, 'work', 'worktype', FullInspection)
-  form.mode = mode
   show(form, 'work', false, 'changewheelposition', 'wheelnuttorque', 'torquetag', 'torquewrenchnumber')
   await ClearGoodsAndServicesSelections(form)
-  mark(form, 'work', false, 'worktype', ...mode === 'audit' ? optionalInAudit : optionalAlone)
+  mark(form, 'work', false, 'worktype', ...inspection === 'audit' ? optionalInAudit : optionalAlone)
   show(form, 'work', true, 'followupworkrequired')
-  if (mode === 'individual') show(form, 'work', true, 'createfollowupjob')
+  if (inspection === 'individual') show(form, 'work', true, 'createfollowupjob')
 }

@@ -19,7 +19,7 @@ export const SWAP = 25
 export interface Visit {
   settings: CompanySettings
   hasLiveStock: boolean
-  /** Null for a job that is no inspection. */
+  /** Of one the type of the work is fixed. Null for a job that is no inspection. */
   inspection: Inspection | null
   isPhone: boolean
   /** The wheel in hand. */
@@ -57,8 +57,6 @@ export interface WheelForm extends StockState {
   /** Without the retorque, which has a switch of its own. */
   services: number[]
   retorque: { original: string | null; current: string | null }
-  /** Of an inspection: the type of the work is fixed. */
-  mode: Inspection | null
   previousWorktype: number | null
   /** With what is stored of it, or with what the fitted tyre is. */
   isRemovedTyreFilled: boolean
@@ -84,7 +82,6 @@ export const newForm = (visit: Visit, read: Pick<WheelForm, 'plainPhotos' | 'typ
   goods: [],
   services: [],
   retorque: { original: null, current: null },
-  mode: null,
   previousWorktype: null,
   isRemovedTyreFilled: false,
   lacksRemovedTyre: false,
@@ -134,7 +131,7 @@ export const fitsStock = ({ stock, work: { values } }: WheelForm) =>
   stock !== null && (values.worktype === TyreFit || (values.worktype === WarehouseFit && values.wmsfitcop === true))
 
 /** Whether stock can be put at the wheel. */
-export const showsStock = ({ stock, mode, work }: WheelForm) => stock !== null && mode === null && !isInspection(work.values.worktype)
+export const showsStock = ({ stock, visit, work }: WheelForm) => stock !== null && visit.inspection === null && !isInspection(work.values.worktype)
 
 type Condition = (form: WheelForm) => boolean
 type Conditions = { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Condition } }
@@ -147,7 +144,7 @@ const shownWhen: Conditions = {
     othertyreremovalreason: form => hasOtherReason(form, 'work'),
     regroovedto: ({ services }) => services.includes(service.regroove),
     thirdpartycasingbarcode: ({ visit }) => visit.family === 'default',
-    createfollowupjob: ({ work, mode }) => work.values.followupworkrequired || mode === 'individual',
+    createfollowupjob: ({ work, visit }) => work.values.followupworkrequired || visit.inspection === 'individual',
     worktodo: ({ work, visit }) => work.values.followupworkrequired && visit.mayFollowUp,
     workpriority: ({ work }) => work.values.createfollowupjob,
     notyreremoved: ({ shows }) => shows.removedTyre,
@@ -170,8 +167,8 @@ const askedWhen: Conditions = {
   work: {
     wmsfitcop: ({ visit }) => visit.hasLiveStock,
     '30MinRetorque': form => isAnswerAsked(form, 'ThirtyMinReTorque'),
-    wheelremoved: form => form.mode !== 'audit' && isAnswerAsked(form, 'WheelRemoved'),
-    serviceable: ({ mode, visit }) => mode !== 'audit' && visit.vehicleType?.TyreServiceable === 0,
+    wheelremoved: form => form.visit.inspection !== 'audit' && isAnswerAsked(form, 'WheelRemoved'),
+    serviceable: ({ visit }) => visit.inspection !== 'audit' && visit.vehicleType?.TyreServiceable === 0,
     casingbarcode: form => becomesCasing(form, 'work') !== false,
   },
   removed: {
@@ -219,9 +216,9 @@ export function mostOf<Of extends Part>({ visit }: WheelForm, part: Of, key: Key
 
 /** What can't be changed now. */
 export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
-  const { work, removed, mode, visit } = form
+  const { work, removed, visit } = form
   if (isIdentity(key)) return (part === 'work' && work.values.worktype === null) || isTyreLocked(tyreOf(form, part), key, tyreRules(form, part))
-  if (key === 'worktype') return mode !== null
+  if (key === 'worktype') return visit.inspection !== null
   if (key === 'createfollowupjob') return !visit.mayFollowUp
   if (key === 'serialnumber') return part === 'work' && hasSerialNumber(form)
   if (key === 'casingbarcode') return (part === 'work' ? work : removed).values.nocasingbarcode
@@ -230,6 +227,6 @@ export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of
 
 /** What the fitter has entered, with what has followed from it. The rest is read anew when the wheel opens. */
 export const enteredFields = [
-  'work', 'removed', 'goods', 'services', 'retorque', 'shows', 'mode', 'previousWorktype', 'isRemovedTyreFilled', 'plainPhotos',
+  'work', 'removed', 'goods', 'services', 'retorque', 'shows', 'previousWorktype', 'isRemovedTyreFilled', 'plainPhotos',
   'chosenStock', 'ancillaryStockToRemove',
 ] as const satisfies (keyof WheelForm)[]

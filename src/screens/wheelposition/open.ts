@@ -129,7 +129,7 @@ export async function openWheel(wheel: Wheel, voice: Voice) {
   if (recorded) await load(form, recorded)
   if (!recorded?.isUnlisted) await RecommendWheelPositionDetails(form, wheel, recorded?.id ?? null)
   applyVehicleType(form)
-  if (visit.inspection) await inspectOnly(form, visit.inspection)
+  if (visit.inspection) await inspectOnly(form)
   for (const part of ['work', 'removed'] as const) await offerFor(tyreOf(form, part), tyreRules(form, part))
   await openCasing(form)
   if (takesWrenchNumber(form) && visit.wrenchNumber) form.work.values.torquewrenchnumber = visit.wrenchNumber

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { device, session } from '@/device/stores'
 import { setCurrentVehicle } from '@/vehicles/current'
-import { entered, inspectOnly, set, setSupplied, type } from './changes'
+import { entered, set, setSupplied, type } from './changes'
 import { emptyValues, type Key } from './fields'
 import { addStock, readAgain } from './fitting'
 import { isDemanded, isLocked, isMissing, isShown, type WheelForm } from './form'
@@ -291,7 +291,7 @@ test.each([
   session.set('job_current_type', jobType)
   if (isIndividual) session.set('individualAudit', 'true')
   const { form, save } = await visit()
-  expect(form.mode).toBe(mode)
+  expect(form.visit.inspection).toBe(mode)
   if (!mode) return
   expect([isLocked(form, 'work', 'worktype'), shown(form, 'wheelnuttorque', 'changewheelposition', '30MinRetorque')]).toEqual([true, []])
   await set(form, 'work', 'wheelremoved', true)
@@ -359,7 +359,7 @@ test('the fleet audit notices a changed type of work', async () => {
   const { form, save } = await visit()
   await fit(form)
   await save()
+  session.set('job_current_type', '5')
   const again = await visit()
-  await inspectOnly(again.form, 'audit')
   expect([notice.mock.calls.length, again.form.work.values.worktype]).toEqual([1, 3])
 })
