@@ -13,18 +13,11 @@ import { set } from './changes'
 import type { Key, Part, Values } from './fields'
 import { isInspection, isLocked, type WheelForm } from './form'
 import {
-  fittedStock, fittedWheel, has, keyOf, offeredCasings, offeredOf, ofKind, ofVan, readMovable, stockAt,
-  type Added, type AddedStock, type AddOn, type VanList,
+  fittedStock, fittedWheel, has, keyOf, listsOf, offeredCasings, offeredOf, ofKind, ofVan, readMovable, stockAt,
+  type Added, type AddedStock, type AddOn,
 } from './stock'
 
 const { TyreFit, WarehouseFit } = WorkItemType
-
-/** Where each is looked for: what was taken for the job comes first. */
-export const listsOf = {
-  tyre: ['requestTyreStock', 'tyreStock'],
-  wheel: ['requestedWheelStock', 'wheelStock'],
-  additional: ['requestNonTyreStock', 'nonTyreStock'],
-} as const satisfies Record<string, VanList[]>
 
 const casingFields = ['casingBarcode', 'casingBarcodeId', 'casingStockCode'] as const
 

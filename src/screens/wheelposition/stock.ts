@@ -40,6 +40,13 @@ const readVan = async (jobId: string, on: Queries) => ({
 type Van = Awaited<ReturnType<typeof readVan>>
 export type VanList = keyof Van
 
+/** Where each is looked for: what was taken for the job comes first. */
+export const listsOf = {
+  tyre: ['requestTyreStock', 'tyreStock'],
+  wheel: ['requestedWheelStock', 'wheelStock'],
+  additional: ['requestNonTyreStock', 'nonTyreStock'],
+} as const satisfies Record<string, VanList[]>
+
 const kindOf = ({ stockType }: VanStockItem) => (stockType === 'T' ? 'tyre' : stockType === 'W' ? 'wheel' : 'additional')
 export const ofVan = (item: VanStockItem): AddedStock => ({ kind: kindOf(item), item })
 
@@ -119,10 +126,9 @@ const sameRow = (one: AddOn, other: AddOn) => (Number(one.itemId) ? one.itemId =
 export async function matchStock(form: StockState) {
   const { stock } = form
   if (!stock) return
-  const lists = ['tyreStock', 'requestTyreStock', 'nonTyreStock', 'requestNonTyreStock', 'wheelStock', 'requestedWheelStock'] as const
   const catalogue = ofKind(form.chosenStock, 'ancillary').length ? await GetAncillaryStockByWorkItemTypes(stock.ancillaryTypes.map(Number)) : []
   const there: AddedStock[] = [
-    ...lists.flatMap(list => stock[list].map(ofVan)), ...stock.casingStock.map(item => ({ kind: 'casing', item }) as const),
+    ...Object.values(listsOf).flat().flatMap(list => stock[list].map(ofVan)), ...stock.casingStock.map(item => ({ kind: 'casing', item }) as const),
     ...catalogue.map(item => ({ kind: 'ancillary', item }) as const),
   ]
   form.chosenStock = form.chosenStock.flatMap(entry => there.find(other => keyOf(other) === keyOf(entry)) ?? [])
