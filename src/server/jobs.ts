@@ -31,8 +31,8 @@ export interface OnHoldJobRecord extends JobListRecord {
 /** In milliseconds; null without a date, NaN for what is none. The server's dates are in UTC, also where they name no zone. */
 export function serverTime(date: string | null | undefined): number | null {
   if (!date) return null
-  const hasZone = /(z|[+-]\d\d:?\d\d)$/i.test(date)
-  return new Date(date.includes('T') && !hasZone ? `${date}Z` : date).getTime()
+  const isWithoutZone = /^[\d-]+T[\d:.]+$/.test(date)
+  return new Date(isWithoutZone ? `${date}Z` : date).getTime()
 }
 
 /** The server has a first day of all days for what has no date. */

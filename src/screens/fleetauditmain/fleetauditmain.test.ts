@@ -62,4 +62,6 @@ test.each([
   [new Date(now - 28 * day).toString(), '25/11/2026', null], [new Date(now - 28 * day - 1000).toString(), '25/11/2026', 'old'],
   [new Date(now - day).toISOString().slice(0, 19), '22/12/2026', 'fresh'],
 ])('last audited %s', (stored, text, age) => expect(lastAudit(stored, now)).toMatchObject({ text, age }))
+test('last audited in another zone', () =>
+  expect(lastAudit('Tue Jun 23 2026 23:30:00 GMT+0100 (British Summer Time)', now)!.time).toBe(Date.UTC(2026, 5, 23, 22, 30)))
 test.each([null, '', 'NULL'])('never audited: %s', stored => expect(lastAudit(stored)).toBeNull())
