@@ -3,7 +3,7 @@ import { alert } from '@/device/prompts'
 import { whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
-import { all, one } from '@/database/query'
+import { one } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import {
@@ -20,7 +20,7 @@ import { isRefusal, keep, remove, taken, tryAgain, type Outcome, type QueuedItem
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
-import { DeleteJobDetailsFromUploadQueue } from './snapshots'
+import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
 import { AddQueuedStatusUpdate } from './statusUpdates'
 import { FixZeroVehicleId } from './zeroVehicle'
 
@@ -64,12 +64,7 @@ function workItemIds(answer: unknown): WorkItemIds[] {
   }
 }
 
-/** Copies that wait, made before an item or all of them. */
-async function dropCopies(jobId: string, type: 'pause' | 'complete', before: number, tx: Queries) {
-  const earlier = tx.deleteFrom('uploadqueue').where('jobid', '=', jobId).where('type', '=', type).where('id', '<', before).returning('itemid')
-  const failed = failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
-  for (const { itemid } of await all(earlier, failed)) await DeleteJobDetailsFromUploadQueue(itemid!, jobId, tx)
-}
+const notDropped = (jobId: string) => failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
 
 /** A snapshot on its way to the server, with its item. */
 interface Push extends QueuedJobDetails {
@@ -85,7 +80,7 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
     await UpdatePhotoSyncedStatus_ForLIstOfIds(photos.map(({ tabletPhotoId }) => tabletPhotoId!), item.itemid!, tx)
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
     // They say nothing new: sent now, they would take the server's job back.
-    await dropCopies(jobId, 'pause', item.id, tx)
+    await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
     whenCommitted(() => log('PushJob', 'Job post processing complete'))
   })
 }
@@ -116,7 +111,7 @@ async function reopenAudit(inspectionId: string, tx: Queries) {
   const audit = await one(tx.updateTable('jobs').set({ status: JobStatus.Paused, paused: 'true', synced: 'false' })
     .where('jobtypeid', '=', JobType.FleetAudit).where('status', 'in', [JobStatus.Completed, JobStatus.Sent]).where(isOfAudit).returning('id'),
   failure('FailedToPushJobHandler', `Failed to reopen the audit of inspection ${inspectionId}`, 202, file))
-  if (audit) await dropCopies(audit.id, 'complete', Infinity, tx)
+  if (audit) await dropCopies(audit.id, 'complete', notDropped(audit.id), tx)
 }
 
 /** The server will not take the job as it is: the fitter finds it on hold. */

@@ -3,7 +3,7 @@ import { failure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { SetJobStatusToPaused_ForJobId, UpdateJobSyncedStatus_ForJobId } from '@/jobs/updates'
 import { deleteCancelledJob } from './cancellations'
-import { DeleteJobDetailsFromUploadQueue } from './snapshots'
+import { dropCopies } from './snapshots'
 
 const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroundupload')
 
@@ -21,9 +21,8 @@ async function forgetNewJob(jobId: string, tx: Queries) {
 }
 
 /** A completed job can't be opened: the fitter finds it on hold, and can choose another vehicle, complete it again or cancel it. */
-async function giveBack(jobId: string, copies: readonly number[], tx: Queries) {
-  for (const copy of copies) await DeleteJobDetailsFromUploadQueue(copy, jobId, tx)
-  await run(tx.deleteFrom('uploadqueue').where('jobid', '=', jobId).where('type', '=', 'complete'), failed)
+async function giveBack(jobId: string, tx: Queries) {
+  await dropCopies(jobId, 'complete', failed, tx)
   await SetJobStatusToPaused_ForJobId(jobId, tx)
   await UpdateJobSyncedStatus_ForJobId(jobId, false, tx)
 }
@@ -38,9 +37,8 @@ export async function holdNewJob(jobId: string, tx: Queries): Promise<boolean> {
     return false
   }
   const items = await all(tx.updateTable('uploadqueue').set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) }))
-    .where('jobid', '=', jobId).returning(['type', 'itemid', 'waited']), failed)
-  const copies = items.filter(({ type }) => type === 'complete').map(({ itemid }) => itemid!)
+    .where('jobid', '=', jobId).returning(['type', 'waited']), failed)
   const isRefusedAgain = items.some(({ type, waited }) => type === 'PendingNewJob' && waited! > 1)
-  if (isRefusedAgain && copies.length) await giveBack(jobId, copies, tx)
+  if (isRefusedAgain && items.some(({ type }) => type === 'complete')) await giveBack(jobId, tx)
   return true
 }

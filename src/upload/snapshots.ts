@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { failure, logInfo, reported, timedFault } from '@/database/log'
-import { one, raw, run } from '@/database/query'
+import { failure, logInfo, reported, timedFault, type Failure } from '@/database/log'
+import { all, one, raw, run } from '@/database/query'
 import { AddQueueItem } from './queue'
 import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
 
@@ -64,4 +64,10 @@ export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId:
         failure(location, description, 204, file))
     }
   }, on)
+}
+
+/** Copies of the job that wait go with their queue items: those made before an item, or all. */
+export async function dropCopies(jobId: string, type: 'pause' | 'complete', failed: Failure, tx: Queries, before = Infinity) {
+  const dropped = tx.deleteFrom('uploadqueue').where('jobid', '=', jobId).where('type', '=', type).where('id', '<', before).returning('itemid')
+  for (const { itemid } of await all(dropped, failed)) await DeleteJobDetailsFromUploadQueue(itemid!, jobId, tx)
 }
