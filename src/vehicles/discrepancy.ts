@@ -14,8 +14,8 @@ import { reconcile, log, UpdateJobVehicleIdAndVrm, type Check, type Outcome } fr
 const complete = 'Discrepancy Check Complete.'
 const checkAt = (location: string): Check => ({ location, end: `${complete} ` })
 
-export const hasNoVehicle = (jobTypeId: number | null) => jobTypeId === JobType.FleetAudit || jobTypeId === JobType.SupplyOnly
-export const mismatchOf = (vrm: string | null) => `Vehicle Discrepancy found for vehicle reg ${encodeText(vrm ?? '')}`
+const hasNoVehicle = (jobTypeId: number | null) => jobTypeId === JobType.FleetAudit || jobTypeId === JobType.SupplyOnly
+const mismatchOf = (vrm: string | null) => `Vehicle Discrepancy found for vehicle reg ${encodeText(vrm ?? '')}`
 
 /** What a check belongs to goes on, whatever fails in it: only the end of the session is passed on. */
 async function runCheck(check: Check, work: () => Promise<Outcome | null>, agreed = complete) {

@@ -84,7 +84,7 @@ export const log = ({ location }: Check, description: string, details = '') =>
 
 const timed = (details: string) => `Time Stamp: ${localDateTimeText()}| ${details}`
 
-type Answer = KorvelVehicleRecord | { vehicleId: 0 } | null
+type Answer = KorvelVehicleRecord | null
 const isKnown = (answer: Answer): answer is KorvelVehicleRecord => answer !== null && answer.vehicleId > 0
 
 /** Without its vehicle, a job that is still to be sent could not be opened again. */
@@ -121,8 +121,6 @@ interface Held {
 
 export interface Outcome {
   differed: boolean
-  /** The server's, which the device has now too. */
-  vehicleId: number
   /** The last entry is written. */
   isTold: boolean
 }
@@ -134,7 +132,6 @@ export interface Outcome {
 export async function reconcile(check: Check, lookup: Promise<Answer>, read: (tx: Queries) => Promise<Held | null>): Promise<Outcome | null> {
   const record = await lookup
   if (!isKnown(record)) return null
-  const { vehicleId } = record
   const differed = await transaction(async tx => {
     const held = await read(tx)
     if (!held?.vehicle) return null
@@ -145,10 +142,10 @@ export async function reconcile(check: Check, lookup: Promise<Answer>, read: (tx
       + `Korvel Vehicle Details = ${text}| Tablet Vehicle Details = ${JSON.stringify(vehicle)}`))
     await UpdateVehicleById(record, tx)
     await follow?.(record)
-    whenCommitted(() => log(check, `Updated vehicle ID ${vehicleId}`, timed(`Vehicle ID ${vehicle.id} has been replaced with ${text}`)))
+    whenCommitted(() => log(check, `Updated vehicle ID ${record.vehicleId}`, timed(`Vehicle ID ${vehicle.id} has been replaced with ${text}`)))
     return true
   })
   if (differed === null) return null
   const duplicate = differed ? await CheckForDupeVehicle(record) : null
-  return { differed, vehicleId, isTold: duplicate !== null && (await settleDuplicate(check, duplicate, record)) }
+  return { differed, isTold: duplicate !== null && (await settleDuplicate(check, duplicate, record)) }
 }
