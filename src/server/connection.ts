@@ -1,4 +1,4 @@
-import { CallFailed, inPassing, isSilence } from './failures'
+import { CallFailed, isSilence } from './failures'
 import { callServer, silence } from './transport'
 
 const timeout = 45_000
@@ -29,7 +29,7 @@ let listening = false
 async function listen() {
   if (listening) return
   listening = true
-  await inPassing(CheckConnectionToServer(patience)).catch(() => {})
+  await CheckConnectionToServer(patience).catch(() => {})
   listening = false
 }
 

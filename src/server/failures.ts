@@ -13,7 +13,7 @@ export interface FailedRequest {
 }
 
 /** No answer, or a gateway's that finds no server. */
-const isNobody = (status: number) => [0, 502, 503, 504].includes(status)
+export const isNobody = (status: number) => [0, 502, 503, 504].includes(status)
 
 /** The server did not answer, or not as it should. */
 export class CallFailed extends Reported {
