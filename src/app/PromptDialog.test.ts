@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h } from 'vue'
+import { defineComponent, h } from 'vue'
 import { expect, test, vi } from 'vitest'
+import { found, show } from '~test/page'
 import { useScreen, type Screen } from '@/components/screen'
 import { prompts } from '@/device/prompts'
 import PromptDialog from './PromptDialog.vue'
@@ -11,19 +11,17 @@ vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => (
 
 test('Back says No to any question, and leaves a text to be read', async () => {
   let screen!: Screen
-  const app = createApp(defineComponent(() => {
+  show(defineComponent(() => {
     screen = useScreen('index', () => {}, { uploads: false })
     return () => prompts[0] && h(PromptDialog, { key: prompts[0].id, prompt: prompts[0] })
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
   const answer = screen.confirm('Sure?', { name: 'pause' })
-  await vi.waitFor(() => expect(document.querySelector('#button_areyousure_pause_yes')).not.toBeNull())
+  await found('#button_areyousure_pause_yes')
   back.now()
   expect(await answer).toBe(false)
   void screen.alert('Read this')
-  await vi.waitFor(() => expect(document.querySelector('#button_ok')).not.toBeNull())
+  await found('#button_ok')
   back.now()
   await new Promise(passed => setTimeout(passed, 50))
   expect(prompts).toHaveLength(1)
-  app.unmount()
 })

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, nextTick, ref, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h, nextTick, ref } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { show } from '~test/page'
 import { prompts } from '@/device/prompts'
 import { told } from '@/database/log'
 import type { Choice } from '@/database/query'
@@ -11,7 +11,6 @@ import { useScreen } from './screen'
 const back = vi.hoisted(() => ({ now: () => {} }))
 vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => (back.now = pressed) }))
 
-let app: App
 const left = vi.fn(async () => {})
 const search = vi.fn(async (typed: string): Promise<Choice[]> => [{ value: typed, text: `Found ${typed}` }])
 const within = ref(1)
@@ -19,9 +18,8 @@ const required = ref(false)
 const chosen = ref<Choice | null>(null)
 
 beforeEach(() => {
-  vi.stubGlobal('scrollTo', () => {})
   search.mockClear()
-  app = createApp(defineComponent({
+  show(defineComponent({
     setup() {
       useScreen('index', async () => {}).back.value = left
       return () => h(AppSelect, {
@@ -29,11 +27,6 @@ beforeEach(() => {
       })
     },
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
 })
 
 async function type(...texts: string[]) {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, nextTick, ref, type App, type Ref } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h, nextTick, ref, type Ref } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { show } from '~test/page'
 import AppTable from './AppTable.vue'
 import { useList, type Column } from './list'
 import ListSearch from './ListSearch.vue'
@@ -18,7 +18,6 @@ const columns: Column<Job>[] = [
   { name: 'deed', heading: '' },
 ]
 
-let app: App
 let width: EventTarget & { matches: boolean }
 let orientation: EventTarget & { type: string }
 let read: () => Promise<Job[]>
@@ -29,15 +28,10 @@ beforeEach(() => {
   orientation = Object.assign(new EventTarget(), { type: 'portrait-primary' })
   vi.stubGlobal('matchMedia', () => width)
   vi.stubGlobal('screen', { orientation })
-  Element.prototype.scrollIntoView = () => {}
-})
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
 })
 
 async function open(picked?: Ref<readonly string[]>) {
-  app = createApp(defineComponent(() => {
+  show(defineComponent(() => {
     const screen = useScreen('index', async () => void list.load())
     screen.back.value = left
     const list = useList(screen, () => read())
@@ -53,7 +47,6 @@ async function open(picked?: Ref<readonly string[]>) {
       }),
     ])
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
   await vi.waitFor(() => expect(document.querySelector('.loading')).toBeNull())
 }
 

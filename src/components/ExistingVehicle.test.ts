@@ -1,32 +1,25 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { found, press, show, type } from '~test/page'
 import { findAllRegistrations, findFleetNumbers, findFleets, findRegistrations } from '@/vehicles/lists'
 import ExistingVehicle from './ExistingVehicle.vue'
 import { useScreen } from './screen'
 
-let app: App
 const answer = vi.fn()
 
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
   answer.mockClear()
   await rows(`insert into cache_fleetdata (id, name, fullname) values (1, 'B', 'Bo%27ness [B]'), (2, 'A', 'Abo%27 [A]'), (3, 'C', 'Corley')`)
   await rows(`insert into cache_vehicledata (id, vrm, fleetnumber, fleetid) values
     ('0', 'ABX 0', 'F-20', 1), ('7', 'XAB 1', 'F-1', 1), ('8', 'ABX 2', 'F-2', 1), ('9', 'AB 3', null, 2), ('10', 'AB 4', '', 99)`)
-  app = createApp(defineComponent({
+  show(defineComponent({
     setup() {
       useScreen('changevehicle', async () => {})
       return () => h(ExistingVehicle, { onAnswer: answer })
     },
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
 })
 
 test('each list has the names that hold or begin with what was typed', async () => {
@@ -37,18 +30,10 @@ test('each list has the names that hold or begin with what was typed', async () 
   expect(await texts(findAllRegistrations('ab', 'changevehicle'))).toEqual([`AB 3\n[Abo' [A]]`, `ABX 2\n[Bo'ness [B]]`, `XAB 1\n[Bo'ness [B]]`])
 })
 
-const element = <Kind extends HTMLElement>(selector: string) => vi.waitFor(() => {
-  const found = document.querySelector<Kind>(selector)
-  if (!found) throw new Error(selector)
-  return found
-})
-const press = async (selector: string) => (await element(selector)).click()
-
 async function choose(field: string, typed: string, text: string) {
-  const input = await element<HTMLInputElement>(`#input_${field}`)
+  const input = await found<HTMLInputElement>(`#input_${field}`)
   input.focus()
-  input.value = typed
-  input.dispatchEvent(new Event('input'))
+  type(input, typed)
   await vi.waitFor(() => {
     const item = [...document.querySelectorAll<HTMLElement>('.options .q-item')].find(({ textContent }) => textContent === text)
     if (!item) throw new Error(text)
@@ -59,11 +44,11 @@ async function choose(field: string, typed: string, text: string) {
 test('a vehicle is chosen by one of its names within its fleet, and shows the other', async () => {
   await press('#radiobutton_fleetname')
   await press('#button_search_select')
-  await element('#label_warning_search_fleet')
+  await found('#label_warning_search_fleet')
   expect(answer).not.toHaveBeenCalled()
   await choose('search_fleet', 'bo', `Bo'ness [B]`)
   await choose('search_regnumber', 'abx', 'ABX 2')
-  await vi.waitFor(async () => expect((await element<HTMLInputElement>('#input_search_fleetnumber')).value).toBe('F-2'))
+  await vi.waitFor(async () => expect((await found<HTMLInputElement>('#input_search_fleetnumber')).value).toBe('F-2'))
   await vi.waitFor(async () => {
     await press('#button_search_select')
     expect(answer).toHaveBeenCalledWith('8')

@@ -1,24 +1,22 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { found, press, show, type } from '~test/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
 import RiskAssessment from './RiskAssessment.vue'
 import { useRiskAssessment } from './riskAssessment'
 import { useScreen } from './screen'
 
-let app: App
 let assess: ReturnType<typeof useRiskAssessment>['assessRisks']
 
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
   session.set('KorvelCompanySettings', '{"RiskAssessmentEnabled":true}')
   await rows(`insert into cache_riskassessmentquestions (questionId, parentQuestionId, questionContent, type, isYesValid, isNoValid, isMandatory)
     values (1, null, 'Soft ground?', 1, 'true', 'true', 'true'), (2, 1, 'Boards in use?', 1, 'true', 'false', 'true'), (3, null, 'Traffic', 2, null, null, null)`)
   await rows('insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1), (3, 1)')
-  app = createApp(defineComponent({
+  show(defineComponent({
     setup() {
       const { riskForm, assessRisks } = useRiskAssessment(useScreen('home', async () => {}))
       assess = assessRisks
@@ -27,34 +25,25 @@ beforeEach(async () => {
       })
     },
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
 })
 
-const find = <Kind extends HTMLElement = HTMLElement>(id: string) => document.querySelector<Kind>(`#${id}`)
-const press = (id: string) => vi.waitFor(() => find(id)!.click())
-const save = () => press('button_riskassessment_save')
+const save = () => press('#button_riskassessment_save')
 
 test('only a form that passes lets work start; a job that the device holds keeps what was said', async () => {
   const refused = assess(1, '7')
-  await press('btnStart_yes_1')
-  await press('btnStart_no_2')
-  await press('chk_risk_3')
+  await press('#btnStart_yes_1')
+  await press('#btnStart_no_2')
+  await press('#chk_risk_3')
   await save()
   await vi.waitFor(() => expect(prompts).toHaveLength(1))
-  expect(find('modal_riskassessment')).toBeNull()
+  expect(document.querySelector('#modal_riskassessment')).toBeNull()
   prompts[0]!.answer(undefined as never)
   expect(await refused).toBeNull()
 
   const passed = assess(1, '7')
-  await press('btnStart_yes_2')
-  await press('btnRisk_yes_3')
-  const action = find<HTMLInputElement>('input_answer_3')!
-  action.value = 'Cones'
-  action.dispatchEvent(new Event('input'))
+  await press('#btnStart_yes_2')
+  await press('#btnRisk_yes_3')
+  type(await found<HTMLInputElement>('#input_answer_3'), 'Cones')
   await save()
   expect(await passed).toMatchObject([
     { questionId: 1, isYesSelected: true }, { questionId: 2, isYesSelected: true }, { questionId: 3, riskReductionAction: 'Cones', isRiskReduced: true },
@@ -64,7 +53,7 @@ test('only a form that passes lets work start; a job that the device holds keeps
 
 test('nothing is stored for a job that is not made yet, and its next form is empty', async () => {
   const refused = assess(1)
-  await press('chk_risk_3')
+  await press('#chk_risk_3')
   await save()
   await vi.waitFor(() => prompts[0]!.answer(undefined as never))
   expect(await refused).toBeNull()

@@ -1,30 +1,23 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { show } from '~test/page'
 import { prompts } from '@/device/prompts'
 import { useScreen } from './screen'
 import { useStartQuestions } from './startQuestions'
 import StartQuestions from './StartQuestions.vue'
 
-let app: App
 let questions: ReturnType<typeof useStartQuestions>
 
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
   await rows(`insert into cache_fleetdata (id, isOnStop) values (1, 'true'), (2, 'false')`)
-  app = createApp(defineComponent({
+  show(defineComponent({
     setup() {
       questions = useStartQuestions(useScreen('newjob', async () => {}))
       return () => h(StartQuestions, { questions })
     },
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
 })
 
 const answer = (yes: boolean) => vi.waitFor(() => {

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { show } from '~test/page'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { codesOf, type StockCode } from '@/stock/transfers'
@@ -10,30 +10,21 @@ import { useScreen } from './screen'
 import TransferDialog from './TransferDialog.vue'
 import { casingTransfer, stockTransfer } from './transfers'
 
-let app: App
 const close = vi.fn()
 
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
-  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
-  Element.prototype.scrollIntoView = () => {}
   close.mockClear()
   device.set('depotId', '12')
   device.set('currentVehicleContainer', 'VAN301')
   await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, stockId, stockCode, barcode, jobId) values
     (1, 11, 91, 5, 'NUT', 'B1', null), (2, 12, 92, 5, 'NUT', 'B2', null), (3, 13, 93, 5, 'NUT', 'B3', null), (4, 14, 94, 5, 'NUT', 'B4', '7'),
     (5, 15, 95, 6, 'Cap (small)', 'B5', null)`)
-  app = createApp(defineComponent({
+  show(defineComponent({
     setup() {
       useScreen('stockmanagement', () => {})
       return () => h(TransferDialog<never, StockCode>, { transfer: stockTransfer as never, close })
     },
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
 })
 
 /** At rest after another tap it does not answer. */

@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
+import { close, found, show } from '~test/page'
 import { StartBackgroundUploadTimer } from '@/upload/timer'
 import CasingManagement from './CasingManagement.vue'
 
@@ -10,12 +9,9 @@ vi.mock('@/device/backButton', () => ({ onBackButton: () => {} }))
 vi.mock('@/upload/timer', async original => ({ ...(await original<object>()), StartBackgroundUploadTimer: vi.fn() }))
 
 test('nothing is uploaded under the list of casings', async () => {
-  vi.stubGlobal('scrollTo', () => {})
-  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
   useBackOffice()
-  const app = createApp(CasingManagement).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
-  await vi.waitFor(() => expect(document.querySelector('#all.shown')).not.toBeNull(), 10_000)
-  app.unmount()
+  show(CasingManagement)
+  await found('#all.shown')
+  close()
   expect(StartBackgroundUploadTimer).not.toHaveBeenCalled()
 })

@@ -1,25 +1,20 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, nextTick } from 'vue'
-import { afterEach, expect, test } from 'vitest'
+import { defineComponent, h, nextTick } from 'vue'
+import { expect, test } from 'vitest'
+import { show } from '~test/page'
 import { useScreen } from '@/components/screen'
 import type { JobDetails } from './details'
 import DetailsDialog from './DetailsDialog.vue'
 
-afterEach(() => void (document.body.innerHTML = ''))
-
 async function open(job: Record<string, string | number | null>, isSupplyOnly = false) {
   const details = { job, isSupplyOnly, rows: [] } as unknown as JobDetails
-  const app = createApp(defineComponent(() => {
+  show(defineComponent(() => {
     useScreen('completedjobs', async () => {})
     return () => h(DetailsDialog, { details })
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
   await nextTick()
   const texts = (selector: string) => [...document.querySelectorAll('.sheet ' + selector)].map(element => element.textContent.trim())
-  const shown = { values: texts(':is(dd, p)'), ticked: texts('[aria-checked=true]'), headings: texts('h2') }
-  app.unmount()
-  return shown
+  return { values: texts(':is(dd, p)'), ticked: texts('[aria-checked=true]'), headings: texts('h2') }
 }
 
 const fields = ['drivername', 'drivertelephone', 'authbyrole', 'ordernumber', 'thirdpartyref', 'location', 'mileage']

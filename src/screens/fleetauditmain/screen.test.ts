@@ -1,48 +1,34 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { close, found, press, show, type } from '~test/page'
 import { page } from '@/device/page'
 import { openAudit, returnToAudit } from '@/jobs/currentJob'
 import FleetAuditMain from './FleetAuditMain.vue'
 
-let app: App | null = null
 const scrollTo = vi.fn()
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)
-const press = (selector: string) => vi.waitFor(() => find(`${selector}:not([disabled])`)!.click())
 const plates = () => [...document.querySelectorAll('.plate')].map(({ textContent }) => textContent)
 
 async function open() {
-  app?.unmount()
-  document.body.innerHTML = ''
+  close()
   scrollTo.mockClear()
-  app = createApp(FleetAuditMain).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
+  show(FleetAuditMain)
   await vi.waitFor(() => expect([find('#all.shown'), find('.plate')]).not.toContain(null))
 }
 
 beforeEach(async () => {
   vi.stubGlobal('scrollTo', scrollTo)
   vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: false }))
-  Element.prototype.scrollIntoView = () => {}
   await rows(`insert into jobs (id, jobtypeid, fleetid, locationid, parentjobid) values ('7', 4, 100, '12', '7'), ('8', 4, 100, '12', '8')`)
   for (let id = 10; id < 40; id++) await rows('insert into cache_vehicledata (id, vrm, fleetid, locationid) values (?, ?, 100, 12)', String(id), `${id < 15 ? 'B' : 'MK'}${id}`)
-})
-afterEach(() => {
-  app?.unmount()
-  app = null
-  document.body.innerHTML = ''
 })
 
 test('back from an inspection the list is as it was left; that of another audit is not', async () => {
   openAudit('7')
   await open()
   await press('#button_search')
-  await vi.waitFor(() => expect(find('#input_search')).not.toBeNull())
-  const input = find('#input_search') as HTMLInputElement
-  input.value = 'mk'
-  input.dispatchEvent(new Event('input'))
+  type(await found<HTMLInputElement>('#input_search'), 'mk')
   await vi.waitFor(() => expect(plates()[0]).toBe('MK15'))
   await press('#button_next')
   await vi.waitFor(() => expect(plates()[0]).toBe('MK25'))

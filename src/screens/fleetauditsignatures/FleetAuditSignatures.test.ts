@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, type App } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { found, press, show, type } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
@@ -22,9 +21,7 @@ vi.mock('@/components/SignaturePad.vue', async () => {
   }
 })
 
-let app: App | null = null
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)
-const press = (selector: string) => vi.waitFor(() => find(`${selector}:not([disabled])`)!.click())
 const valueOf = (name: string) => find(`#input_${name}`) && (find(`#input_${name}`) as HTMLInputElement).value
 const marked = () => [...document.querySelectorAll('.field.missing')].map(({ id }) => id.replace('div_', ''))
 const audit = async () => (await rows(`select starteddate, completeddate, totalminutesworked, fittername, fittersignatureimage, additionalEmailDestination,
@@ -34,8 +31,7 @@ const at = (time: string) => new Date(`2026-12-23T${time}`).getTime()
 function enter(name: string, text: string) {
   const input = find(`#input_${name}`) as HTMLInputElement
   input.focus()
-  input.value = text
-  input.dispatchEvent(new Event('input'))
+  type(input, text)
   input.blur()
 }
 
@@ -45,17 +41,11 @@ const answer = (text: string, yes?: boolean) => vi.waitFor(() => {
 })
 
 async function open() {
-  app?.unmount()
-  document.body.innerHTML = ''
-  app = createApp(FleetAuditSignatures).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
-  await vi.waitFor(() => expect(find('#all.shown')).not.toBeNull())
+  show(FleetAuditSignatures)
+  await found('#all.shown')
 }
 
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
-  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
-  Element.prototype.scrollIntoView = () => {}
   vi.useFakeTimers({ now: at('12:00:30'), toFake: ['Date'] })
   page.value = { screen: 'fleetauditsignatures', visit: 1 }
   session.set('currentjobid', '7')
@@ -63,12 +53,7 @@ beforeEach(async () => {
   session.set('KorvelCompanySettings', JSON.stringify({ EnableAdditionalEmailDestinations: true }))
   await rows(`insert into jobs (id, jobtypeid, status, synced, lastmodifieddate, starteddate) values ('7', 4, 9, 'true', 5, ?)`, at('09:30'))
 })
-afterEach(() => {
-  vi.useRealTimers()
-  app?.unmount()
-  app = null
-  document.body.innerHTML = ''
-})
+afterEach(() => void vi.useRealTimers())
 
 test('an audit is signed off: what is missing or can not be is marked, what was entered outlives the page, and a failed save can be tried again', async () => {
   await open()

@@ -1,9 +1,8 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { close, found, press, show, soon } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
@@ -15,29 +14,13 @@ import Home from './Home.vue'
 const back = vi.hoisted(() => ({ now: () => {} }))
 vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => (back.now = pressed) }))
 
-let app: App
-
 beforeEach(() => {
   vi.restoreAllMocks()
-  vi.stubGlobal('scrollTo', () => {})
   useBackOffice()
 })
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
-})
-
-const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
-const found = (selector: string) => soon(() => {
-  const element = document.querySelector<HTMLElement>(selector)
-  if (!element) throw new Error(selector)
-  return element
-})
-const press = async (id: string) => (await found(`#${id}:not([disabled])`)).click()
 
 async function open() {
-  app = createApp(Home).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
+  show(Home)
   await found('#all.shown')
 }
 
@@ -52,7 +35,7 @@ test.each([
   session.set('job_current_type', '3')
   await open()
   expect([session.get('job_current_type'), device.get('signInDate')]).toEqual([null, expect.any(String)])
-  await press('button_newjob')
+  await press('#button_newjob')
   await found('#modal_tabletjobtype')
 })
 
@@ -75,8 +58,8 @@ test('the sign-out goes on under a closed dialog and tells what is left; it ends
     .mockImplementation(() => new Promise(done => (answer = () => done(handle.mock.calls.length === 1 ? keep : remove()))))
   await queue()
   await open()
-  await press('button_logout')
-  await press('button_logout_yes')
+  await press('#button_logout')
+  await press('#button_logout_yes')
   await soon(() => expect(handle).toHaveBeenCalledTimes(1))
   back.now()
   await soon(() => expect(document.querySelector('#modal_logout')).toBeNull())
@@ -84,10 +67,10 @@ test('the sign-out goes on under a closed dialog and tells what is left; it ends
   await soon(() => expect(prompts).toMatchObject([{ text: 'Not all data could be uploaded. Please try again later.' }]))
   prompts[0]!.answer(undefined as never)
 
-  await press('button_logout')
-  await press('button_logout_yes')
+  await press('#button_logout')
+  await press('#button_logout_yes')
   await soon(() => expect(handle).toHaveBeenCalledTimes(2))
-  app.unmount()
+  close()
   answer()
   await duringUpload(async () => {})
   await new Promise(passed => setTimeout(passed, 50))
@@ -98,13 +81,13 @@ test('a warehouse that refuses keeps the fitter on the screen, which can be used
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
   await open()
   const { visit } = page.value
-  await press('button_logout')
-  await press('button_logout_yes')
+  await press('#button_logout')
+  await press('#button_logout_yes')
   await soon(() => expect(prompts).toMatchObject([{ text: expect.stringMatching(/^Error 400: /) as string }]))
   prompts[0]!.answer(undefined as never)
   device.set('currentVehicleReg', 'VN12ABC')
   await found('#button_logout_no:not([disabled])')
-  await press('button_logout_yes')
+  await press('#button_logout_yes')
   await soon(() => expect(page.value).toEqual({ screen: 'index', visit: visit + 1 }))
   expect([await loggedOut(), prompts.length]).toEqual([true, 0])
 })

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { show, type } from '~test/page'
 import { useScreen } from '@/components/screen'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
@@ -18,27 +18,19 @@ test.each([
   ['12ab', '12'], ['ab', ''], ['99999999999', '2147483648'], ['412,873', '412873'], ['1.412 873', '1412873'], ['412,', '412'], ['412.5', '412'],
 ])('%j typed shows %j', (typed, shown) => expect(typedMileage(typed)).toBe(shown))
 
-let app: App
-
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
   session.set('currentjobid', '7')
   await rows(`insert into jobs (id, mileage) values ('7', '450')`)
-})
-afterEach(() => {
-  app?.unmount()
-  document.body.innerHTML = ''
 })
 
 async function open() {
   const details = detailsOf((await GetTabletJobById('7'))!)
-  app = createApp(defineComponent({
+  show(defineComponent({
     setup() {
       useScreen('job-main', async () => {})
       return () => h(MileageEntry, { details, required: true })
     },
   }))
-  app.use(Quasar).mount(document.body.appendChild(document.createElement('div')))
 }
 
 const field = () => document.querySelector<HTMLInputElement>('#input_details_mileage')!
@@ -55,16 +47,14 @@ test('a mileage that can not be read is kept in mind for this visit', async () =
 
 test('the mileage is stored while it is typed', async () => {
   await open()
-  field().value = '450120'
-  field().dispatchEvent(new Event('input'))
+  type(field(), '450120')
   await vi.waitFor(async () => expect([await stored(), field().value]).toEqual([['450120', 'false'], '450120']))
 })
 
 test('what was not stored does not show as if it were', async () => {
   await open()
   await rows(`create trigger refuse before update on jobs begin select raise(abort, 'no'); end`)
-  field().value = '999'
-  field().dispatchEvent(new Event('input'))
+  type(field(), '999')
   field().dispatchEvent(new Event('change'))
   await vi.waitFor(() => expect([prompts.length, field().value]).toEqual([1, '450']))
   tick()

@@ -1,9 +1,8 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { close, found, press, show, soon, type } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
@@ -15,36 +14,19 @@ vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => v
 const allocation = '/KorvelAPI/JobAllocationCheck'
 const details = '/TabletAPI/GetJobDetails_ForJobId'
 const [job, other] = ['50001', '50007']
-let app: App
 
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
-  Element.prototype.scrollIntoView = () => {}
-  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
   useBackOffice()
   const listed = { jobTypeId: 1, jobStatusId: 1, companyJobId: null, scheduledDate: null }
   await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [{ ...listed, jobId: Number(job) }, { ...listed, jobId: Number(other) }])
   await openScreen()
 })
-afterEach(() => {
-  app.unmount()
-  prompts.length = 0
-  document.body.innerHTML = ''
-})
 
 async function openScreen() {
-  app = createApp(JobsToDo).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
+  show(JobsToDo)
   await found('#table_jobstodo')
 }
 
-const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
-const found = (selector: string) => soon(() => {
-  const element = document.querySelector<HTMLElement>(selector)
-  if (!element) throw new Error(selector)
-  return element
-})
-const press = async (selector: string) => (await found(`${selector}:not([disabled])`)).click()
 const shownJobs = () => [...document.querySelectorAll('.button_start')].map(({ id }) => id.replace('button_startjob_', ''))
 const isReady = (jobId: string) => !document.querySelector(`#button_startjob_${jobId}`)!.hasAttribute('disabled')
 
@@ -87,16 +69,14 @@ test('an accepted job can be started; a second one is accepted while the server 
 })
 
 test('what was typed for a status is there when the page comes back, until the dialog is closed', async () => {
-  app.unmount()
+  close()
   session.set('KorvelCompanySettings', '{"AdditionalStatusUpdates":true}')
   await openScreen()
   await acceptFirst()
-  const time = async () => (await found('#input_eta')) as HTMLInputElement
-  const field = await time()
-  field.value = '14:30'
-  field.dispatchEvent(new Event('input'))
+  const time = () => found<HTMLInputElement>('#input_eta')
+  type(await time(), '14:30')
   await soon(async () => expect(await rows('select field from drafts')).toEqual([['eta']]))
-  app.unmount()
+  close()
   await openScreen()
   await press(`#button_fitter_status_${job}`)
   await soon(async () => expect((await time()).value).toBe('14:30'))
@@ -109,7 +89,7 @@ test('the screen can be left while a job is accepted; who comes back can not rej
   await acceptFirst()
   await press('#button_back')
   await soon(() => expect(page.value.screen).toBe('home'))
-  app.unmount()
+  close()
   await openScreen()
   const canBeOpened = () => [...document.querySelectorAll('.button_details')].map(button => !button.hasAttribute('disabled'))
   expect(canBeOpened()).toEqual([false, true])
@@ -127,7 +107,7 @@ test('what the server refuses to show is no longer on the list', async () => {
 })
 
 test('Back gives up a start in front of the risk assessment, which keeps its answers', async () => {
-  app.unmount()
+  close()
   await rows(`insert into jobs (id, jobtypeid, status) values (?, 1, 4)`, job)
   await rows(`insert into cache_riskassessmentquestions (questionId, questionContent, type) values (1, 'Soft ground?', 1)`)
   await rows('insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1)')

@@ -1,10 +1,9 @@
 // @vitest-environment jsdom
 import { readFileSync } from 'node:fs'
-import { Quasar } from 'quasar'
-import { createApp, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { close, found, press, show, soon } from '~test/page'
 import { UpdateLanguage } from '@/components/texts'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
@@ -13,42 +12,26 @@ import Settings from './Settings.vue'
 
 vi.mock('@/device/backButton', () => ({ onBackButton: () => {} }))
 
-let app: App
-
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
-  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
   useBackOffice()
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
   await rows(`update settings set value = 'false' where id = 'backgroundupload'`)
   await open()
 })
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
-})
 
 async function open() {
-  app = createApp(Settings).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
+  show(Settings)
   await found('#all.shown')
 }
 
-const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
-const found = (selector: string) => soon(() => {
-  const element = document.querySelector<HTMLElement>(selector)
-  if (!element) throw new Error(selector)
-  return element
-})
-const press = async (id: string) => (await found(`#${id}:not([disabled])`)).click()
 const heartbeat = '/TabletAPI/SignalHeartbeat'
 const askedFor = async (path: string) => (await control<{ path: string }[]>('requests')).filter(request => request.path === path).length
 const leftFor = (screen: string, visit: number) => soon(() => expect(page.value).toEqual({ screen, visit: visit + 1 }))
 
 test('while the server is looked for, the stored lists are asked for once, or not at all where the fitter closes', async () => {
   await control('answers', { path: heartbeat, delay: 300 })
-  for (const ends of ['button_cacheddata_close', null]) {
-    await press('button_updatecacheddata')
+  for (const ends of ['#button_cacheddata_close', null]) {
+    await press('#button_updatecacheddata')
     ;(await found('.updatecheckbox[aria-label="Tyre Brand Data"]')).click()
     const update = await found('#button_cacheddata_update')
     update.click()
@@ -63,18 +46,18 @@ test('a silent server holds back neither the settings nor the way out', async ()
   const { visit } = page.value
   await rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
   for (const path of [heartbeat, '/TabletAPI/GetWorkItemTypes']) await control('answers', { path, delay: 10_000_000 })
-  await press('button_uploadcachedjobs')
+  await press('#button_uploadcachedjobs')
   await soon(async () => expect(await askedFor(heartbeat)).toBe(1))
   ;(await found('#radiobutton_lang_german')).click()
-  await press('button_applychanges')
+  await press('#button_applychanges')
   await leftFor('settings', visit)
   expect(await rows(`select value from settings where id = 'language'`)).toEqual([['german']])
 })
 
 test('the question about the stock of the van stays until it has come, or tells why it has not', async () => {
   await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 400, body: { Message: 'No van.' }, delay: 200, times: 1 })
-  await press('button_refreshvehiclestock')
-  await press('button_areyousure_refreshvehiclestock_yes')
+  await press('#button_refreshvehiclestock')
+  await press('#button_areyousure_refreshvehiclestock_yes')
   await found('#dimmer_refreshvehiclestock')
   await soon(() => expect(prompts).toMatchObject([{ text: 'No van.' }]))
   expect(document.querySelector('#modal_areyousure_refreshvehiclestock')).toBeNull()
@@ -88,7 +71,7 @@ test('the English question about the stock of the van has English answers in eve
     address.startsWith('lang/') ? new Response(readFileSync(`public/${address}`, 'utf8')) : office(address, init))
   await rows(`update settings set value = 'german' where id = 'language'`)
   await UpdateLanguage()
-  await press('button_refreshvehiclestock')
+  await press('#button_refreshvehiclestock')
   const answers = ['no', 'yes'].map(async answer => (await found(`#button_areyousure_refreshvehiclestock_${answer}`)).textContent)
   expect(await Promise.all(answers)).toEqual(['No', 'Yes'])
 })
@@ -96,13 +79,12 @@ test('the English question about the stock of the van has English answers in eve
 test('what was changed is still there when the page comes back, and can be applied', async () => {
   ;(await found('#radiobutton_lang_german')).click()
   await soon(async () => expect(await rows('select count(*) from drafts')).not.toEqual([[0]]))
-  app.unmount()
-  document.body.innerHTML = ''
+  close()
   await open()
   await found('#radiobutton_lang_german.on')
   expect(document.querySelector('.screen.waits')).toBeNull()
   const { visit } = page.value
-  await press('button_applychanges')
+  await press('#button_applychanges')
   await leftFor('settings', visit)
   expect([await rows(`select value from settings where id = 'language'`), await rows('select * from drafts')]).toEqual([[['german']], []])
 })

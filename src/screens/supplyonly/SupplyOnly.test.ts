@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, type App } from 'vue'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { found, press, show } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
@@ -13,28 +12,18 @@ vi.mock('@/components/SignaturePad.vue', () => ({ default: { render: () => null 
 const back = vi.hoisted(() => ({ now: () => {} }))
 vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => (back.now = pressed) }))
 
-let app: App | null = null
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)
-const press = (selector: string) => vi.waitFor(() => find(`${selector}:not([disabled])`)!.click())
 const queue = () => rows('select type from uploadqueue')
 
 beforeEach(async () => {
-  vi.stubGlobal('scrollTo', () => {})
-  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
   session.set('currentjobid', '7')
   session.set('username', 'Sam')
   await rows(`insert into jobs (id, jobtypeid, status, tabletinitiated) values ('7', 3, 4, 'false')`)
   await rows(`insert into photos (id, jobid, type, image) values (1, '7', 'Mileage', 'data:old')`)
-  app = createApp(SupplyOnly).use(Quasar)
 })
-afterEach(() => {
-  app?.unmount()
-  document.body.innerHTML = ''
-})
-const open = () => app!.mount(document.body.appendChild(document.createElement('div')))
 
 test('photos are stored and deleted at once, whatever they show', async () => {
-  open()
+  show(SupplyOnly)
   const take = async (button: string) => {
     await press(button)
     await vi.waitFor(() => expect(prompts[0]?.kind).toBe('photo'))
@@ -51,18 +40,16 @@ test('photos are stored and deleted at once, whatever they show', async () => {
 
 test('Back pauses the job without a question, and only leaves one that could not be read', async () => {
   await rows('alter table workitems rename to lost')
-  open()
+  show(SupplyOnly)
   await vi.waitFor(() => expect(find('.failure')?.textContent).toContain('Failed to load work item details'))
   await rows('alter table lost rename to workitems')
   back.now()
   await vi.waitFor(() => expect(page.value.screen).toBe('home'))
   expect([await queue(), await rows('select status from jobs')]).toEqual([[], [[4]]])
 
-  app!.unmount()
   page.value = { screen: 'supplyonly', visit: 1 }
-  app = createApp(SupplyOnly).use(Quasar)
-  open()
-  await vi.waitFor(() => expect(find('#all.shown')).not.toBeNull())
+  show(SupplyOnly)
+  await found('#all.shown')
   back.now()
   await vi.waitFor(() => expect(page.value.screen).toBe('home'))
   expect([await queue(), await rows('select status from jobs')]).toEqual([[['pause']], [[9]]])

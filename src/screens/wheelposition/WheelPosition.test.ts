@@ -1,33 +1,27 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp } from 'vue'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { press, show, soon } from '~test/page'
 import { page } from '@/device/page'
 import { session } from '@/device/stores'
 import { setCurrentVehicle } from '@/vehicles/current'
 import WheelPosition from './WheelPosition.vue'
 
 async function openScreen() {
-  vi.stubGlobal('scrollTo', () => {})
-  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
   useBackOffice()
   session.set('currentjobid', '7')
   session.set('currentwheelpos', 'A1')
   setCurrentVehicle({ vehicleId: '3', vrm: 'A 1', make: null, fleetId: 4, fleetNumber: null, axles: [], wheelPositions: ['A1', 'B1'] })
   await rows(`insert into jobs (id, jobtypeid, status, vehicleid) values ('7', 1, 8, '3')`)
-  const app = createApp(WheelPosition).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
-  onTestFinished(() => app.unmount())
+  show(WheelPosition)
 }
-const press = (id: string) => vi.waitFor(() => document.querySelector<HTMLElement>(`#all.shown ${id}`)!.click(), 10_000)
 
 test('photos of a wheel that is left without work go with it', async () => {
   await rows(`insert into photos (jobid, position, type) values ('7', 'A1', 'Damage'), ('7', 'B1', 'Damage')`)
   await openScreen()
-  await press('#button_cancel')
-  await vi.waitFor(() => expect(page.value.screen).toBe('job-main'), 10_000)
+  await press('#all.shown #button_cancel')
+  await soon(() => expect(page.value.screen).toBe('job-main'))
   expect(await rows('select position from photos')).toEqual([['B1']])
 })
 
@@ -36,6 +30,6 @@ test('goods and services that lack their stock are marked', async () => {
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values (6, 'Balance', 3), (9, 'Wash', 3), (17, 'Valve', 2)`)
   await rows(`insert into cache_ancillarystock (stockId, workItemTypeId, stockCode) values (101, 17, 'VALVE'), (102, 6, 'WEIGHT')`)
   await openScreen()
-  for (const id of ['#chk_service_6', '#chk_service_9', '#chk_goods_17', '#button_save']) await press(id)
-  await vi.waitFor(() => expect([...document.querySelectorAll('.tick.error')].map(({ id }) => id)).toEqual(['chk_service_6', 'chk_goods_17']), 5000)
+  for (const id of ['#chk_service_6', '#chk_service_9', '#chk_goods_17', '#button_save']) await press(`#all.shown ${id}`)
+  await soon(() => expect([...document.querySelectorAll('.tick.error')].map(({ id }) => id)).toEqual(['chk_service_6', 'chk_goods_17']))
 })

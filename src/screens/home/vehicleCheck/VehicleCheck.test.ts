@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
-import { Quasar } from 'quasar'
-import { createApp, defineComponent, h, ref, type App } from 'vue'
+import { defineComponent, h, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { show, soon } from '~test/page'
 import { useScreen } from '@/components/screen'
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
@@ -11,14 +11,12 @@ import { UpdateCache_UpdateVehicleCheckQuestions } from '@/reference/vehicleChec
 import type { VehicleCheck as Check } from './day'
 import VehicleCheck from './VehicleCheck.vue'
 
-let app: App
 const signingOut = ref(false)
 const minutes = 60_000
 const pass = async (time: number) => {
   await vi.advanceTimersByTimeAsync(time)
   await new Promise(passed => setTimeout(passed, 50))
 }
-const soon = (look: () => unknown) => vi.waitFor(look, 10_000)
 const list = () => document.querySelector('#modal_vehiclecheck_endofday')
 
 beforeEach(async () => {
@@ -31,18 +29,13 @@ beforeEach(async () => {
     KorvelQuestionId: 1, QuestionText: 'Clean?', Question_IsStart: false, Question_IsEnd: true, QuestionOrder: 1, QuestionType: 2, RequiresImage: false,
   }])
   const check = ref<Check | null>(null)
-  app = createApp(defineComponent(() => {
+  show(defineComponent(() => {
     useScreen('home', async () => check.value!.SetMidnightCheckInterval(5 * minutes), { uploads: false })
     return () => h(VehicleCheck, { ref: check, signingOut: signingOut.value })
-  })).use(Quasar)
-  app.mount(document.body.appendChild(document.createElement('div')))
+  }))
   await soon(() => expect(vi.getTimerCount()).toBe(1))
 })
-afterEach(() => {
-  app.unmount()
-  document.body.innerHTML = ''
-  vi.useRealTimers()
-})
+afterEach(() => void vi.useRealTimers())
 
 test('past midnight the day is closed once, with what was filled in, and never under a sign-out', async () => {
   await pass(9 * minutes)
