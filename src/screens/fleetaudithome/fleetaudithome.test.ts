@@ -1,7 +1,8 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { breakAfter, mend, rows } from '~test/database'
 import { currentJob, openJob } from '@/jobs/currentJob'
+import { silence } from '@/server/transport'
 import { CheckForJobStatusDiscrepancy, PopulateAuditsOnHold, PopulateAuditsToDo } from './list'
 import { AcceptAudit, deleteAudit, RejectAudit, ResumeFleetAudit } from './steps'
 
@@ -55,6 +56,15 @@ test('on hold is what was begun here and has not ended, and then what only the s
   expect(await onHold()).toEqual(['2', '7_a'])
   await offline()
   expect(await onHold()).toEqual(['2', '7_a'])
+})
+
+test('nobody waits again for a server that is silent', async () => {
+  await rows(`insert into jobs (id, status, jobtypeid, fleetid) values ('2', 9, 4, 100)`)
+  await control('answers', { path: heartbeat, delay: 60_000 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  silence.lasts = true
+  expect([await toDo(), await CheckForJobStatusDiscrepancy(), await onHold()]).toEqual([[], undefined, ['2']])
+  vi.useRealTimers()
 })
 
 test('what the server has paused is paused here too, but for what has ended here since', async () => {

@@ -9,7 +9,7 @@ import { wholeNumber, type Id } from '@/database/text'
 import { isAuditOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
 import { GetAllFleetAudits, GetAllFleetAuditsToDo, GetKorvelPausedFleetAuditJobs, withParents, type FleetAuditJobRecord } from '@/server/audits'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import { dated, serverTime } from '@/server/jobs'
 
@@ -66,8 +66,6 @@ const ofServer = (job: FleetAuditJobRecord, status: string): Entry => ({
   isMadeHere: String(job.TabletInitiatedJob) === 'true', isHeld: false,
 })
 
-const isOffline = async () => (await CheckConnectionToServer()).quality === 'none'
-
 /** Those that were deleted here without being held here: the server's list can be older. */
 const deletedAudits = () => JSON.parse(session.get('deletedAuditId') ?? '[]') as string[]
 export const hideAudit = (auditId: string) => session.set('deletedAuditId', JSON.stringify([...deletedAudits(), auditId]))
@@ -78,7 +76,7 @@ const endedHere = async () => new Set([...(await GetIdsOfJobsEndedHere()), ...de
 /** Empty without a connection: what was accepted is on hold. */
 export async function PopulateAuditsToDo(): Promise<AuditToDo[]> {
   const ended = await endedHere()
-  if (await isOffline()) return []
+  if (!(await isServerThere())) return []
   const { parents, all } = await CheckForAcceptedAudits((await GetAllFleetAuditsToDo()).all)
   const records = new Map(parents.filter(({ jobId }) => !ended.has(String(jobId))).map(job => [String(job.jobId), job]))
   const rows = await rowsOf([...records.values()].map(job => ofServer(job, job.jobStatus_Display ?? '')))
@@ -91,7 +89,7 @@ export async function PopulateAuditsToDo(): Promise<AuditToDo[]> {
 /** The device's own, and then what only the server has paused. */
 export async function PopulateAuditsOnHold(paused: string): Promise<AuditRow[]> {
   const ended = await endedHere()
-  const onServer = (await isOffline()) ? [] : (await inPassing(GetAllFleetAudits())) ?? []
+  const onServer = (await isServerThere()) ? (await inPassing(GetAllFleetAudits())) ?? [] : []
   const jobs = await allDecoded(database.selectFrom('jobs').select(['id', 'fleetid', 'locationid', 'scheduleddate', 'tabletinitiated'])
     .where(isAuditOnHold), failure('CachedAuditJobQuery', 'Failed to read the audits on hold', 203, 'fleetaudithome'))
   const held = jobs.map((job): Entry => ({
@@ -106,7 +104,7 @@ export async function PopulateAuditsOnHold(paused: string): Promise<AuditRow[]> 
 /** What the server has paused is on hold here too, unless it has ended here since. */
 export async function CheckForJobStatusDiscrepancy() {
   const ended = await GetIdsOfJobsEndedHere()
-  if (await isOffline()) return
+  if (!(await isServerThere())) return
   const onServer = (await inPassing(GetKorvelPausedFleetAuditJobs()))?.paused
   if (!onServer?.all.length) return
   const { parents, children } = await GetAllAuditJobs()

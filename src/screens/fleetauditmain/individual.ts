@@ -5,7 +5,7 @@ import { JobType } from '@/database/kinds'
 import { isServerId, wholeNumber } from '@/database/text'
 import { inspectOn, openJob } from '@/jobs/currentJob'
 import { CreateNewJob } from '@/jobs/newJob'
-import { CheckConnectionToServer } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { InitiateTabletJob, type NewJobReply } from '@/server/jobs'
 import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cache'
@@ -18,7 +18,7 @@ export interface Place {
 /** What the server makes of it: the job, or nothing yet. It can have made it, and its answer been lost. */
 async function initiate(vehicle: TabletVehicleRecord, location: string, started: number, jobCompositeId: string): Promise<NewJobReply | 'lost' | null> {
   // A vehicle that the server does not know yet comes first.
-  if (!isServerId(vehicle.id) || (await CheckConnectionToServer()).quality === 'none') return null
+  if (!isServerId(vehicle.id) || !(await isServerThere())) return null
   try {
     return (await InitiateTabletJob({
       jobTypeId: JobType.ScheduledWork, location, fleetId: vehicle.fleetid, vehicleId: wholeNumber(vehicle.id),
