@@ -86,16 +86,15 @@ const ErrorHandler_FailedToUpload = (vehicleId: string): Promise<boolean> =>
     return true
   })
 
-/** The vehicle's id there, null for none; and whether the server has said so. */
-async function lookUp({ vrm, fleetNumber, fleetId }: NewVehicle) {
+/** The vehicle's id there, null for none; "unreached" where the server did not say. */
+async function lookUp({ vrm, fleetNumber, fleetId }: NewVehicle): Promise<number | 'unreached' | null> {
   const name = isSet(vrm) ? vrm : fleetNumber
   // Any other without a name would do.
-  if (!isSet(name)) return { id: null, answered: true }
+  if (!isSet(name)) return null
   try {
-    const known = await CheckIfVehicleExists_ByRegOrFleetNumber(name!, fleetId)
-    return { id: known?.vehicleId || null, answered: true }
+    return (await CheckIfVehicleExists_ByRegOrFleetNumber(name!, fleetId))?.vehicleId || null
   } catch (error) {
-    if (error instanceof CallFailed) return { id: null, answered: isRefusal(error) }
+    if (error instanceof CallFailed) return isRefusal(error) ? null : 'unreached'
     throw error
   }
 }
@@ -114,10 +113,7 @@ function logFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, c
 
 /** An earlier run can have had it made without hearing of it, or have ended before that was written. */
 async function findMade(id: string, vehicle: NewVehicle, wasAttempted: boolean): Promise<number | 'unreached' | null> {
-  if (wasAttempted) {
-    const known = await lookUp(vehicle)
-    return known.answered ? known.id : 'unreached'
-  }
+  if (wasAttempted) return lookUp(vehicle)
   await run(database.updateTable('pending_newvehicles').set({ attempted: 'true' }).where('id', '=', id),
     failure('BatchUploadNewVehicles', `Failed to note the attempt to make vehicle ${id}`, 202, file))
   return null
@@ -132,9 +128,9 @@ async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'u
       if (!(error instanceof CallFailed)) throw error
       if (!isUncertain(error)) return isRefusal(error) ? 'refused' : 'unreached'
       logFailed(vehicle, error.status)
-      const { id, answered } = await lookUp(vehicle)
-      if (id) return id
-      if (attempt === tries) return answered && isRefusal(error) ? 'refused' : 'unreached'
+      const known = await lookUp(vehicle)
+      if (typeof known === 'number') return known
+      if (attempt === tries) return known === null && isRefusal(error) ? 'refused' : 'unreached'
     }
   }
 }
@@ -143,7 +139,7 @@ async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'u
 export async function makeVehicleAtOnce(vehicle: NewVehicle): Promise<number | null> {
   // The answer to an earlier attempt can have been lost.
   const known = await lookUp(vehicle)
-  if (known.id || !known.answered) return known.id
+  if (known !== null) return known === 'unreached' ? null : known
   try {
     return (await SendNewVehicleDetails(vehicle)) || null
   } catch (error) {
