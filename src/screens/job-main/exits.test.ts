@@ -3,14 +3,13 @@ import { asked, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { workedJob } from '~test/workedJob'
 import { device, session } from '@/device/stores'
-import { ProcessLiveStockAdded_JobMain } from '@/stock/jobStock'
 import { setCurrentVehicle } from '@/vehicles/current'
 import { cancelJob, completeInspection, completeJob, leaveJob, pauseJob, rejectJob, type Exit, type Visit } from './exits'
 
 const jobId = '845001'
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const visit: Visit = {
-  settings: {}, inspection: null, mileageComment: 'Kilometerstand',
+  settings: {}, inspection: null, mileageComment: 'Kilometerstand', picked: [],
   photos: { mileage: null, registration: null },
 }
 const never = async () => { throw new Error('Nothing is to be asked') }
@@ -53,34 +52,30 @@ test('a job that lacks something stays open; its mileage photo is safe', async (
   expect(await rows(`select synced from photos where type = 'Mileage'`)).toEqual([['true']])
 })
 
-const pick = () => ProcessLiveStockAdded_JobMain(jobId, [{ id: 3, itemId: 503, uniqueId: 903 }], live)
-
 test('with live stock the fitter is asked about tyres that were not fitted, and the warehouse hears of all in order', async () => {
   await rows(`insert into cache_vehiclestock (id, itemId, stockType, jobId, wheelPosition) values
     (1, 501, 'T', ?1, 'A1'), (2, 502, 'T', ?1, null), (3, 503, 'M', null, null)`, jobId)
   await rows('insert into queue_casings (id, jobId) values (71, ?)', jobId)
   await rows('insert into cache_requeststock (requestId, jobId) values (5, ?)', jobId)
-  await pick()
-  const withStock = { ...visit, settings: live }
+  const withStock = { ...visit, settings: live, picked: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['picked'][number]] }
   expect(await completeJob(withStock, async () => false)).toEqual({ refusal: null })
-  expect([await job('status'), await queue()]).toEqual([[4], ['MoveItem_Job']])
+  expect([await job('status'), await queue()]).toEqual([[4], []])
 
   await rows(`create trigger refuse before insert on queue_workitems begin select raise(abort, 'no'); end`)
   await expect(completeJob(withStock, async () => true)).rejects.toThrow()
-  expect([await job('status'), await queue()]).toEqual([[4], ['MoveItem_Job']])
+  expect([await job('status'), await queue()]).toEqual([[4], []])
   await rows('drop trigger refuse')
 
   expect(await completeJob(withStock, async () => true)).toEqual({ exit: 'completed' })
-  expect(await queue()).toEqual(['MoveItem_Job', 'CreateCasing', 'MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
+  expect(await queue()).toEqual(['CreateCasing', 'MoveItem_Job', 'MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
   expect(await rows('select jobId from cache_vehiclestock order by id')).toEqual([[jobId], [null], [jobId]])
   expect(await rows('select jobComplete from cache_requeststock')).toEqual([['true']])
 })
 
 test('a paused job keeps what was picked for it', async () => {
   await rows(`insert into cache_vehiclestock (id, itemId, stockType) values (3, 503, 'M')`)
-  await pick()
-  await pauseJob({ ...visit, settings: live })
-  expect(await queue()).toEqual(['MoveItem_Job', 'pause'])
+  await pauseJob({ ...visit, settings: live, picked: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['picked'][number]] })
+  expect(await queue()).toEqual(['pause', 'MoveItem_Job'])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock')).toEqual([[jobId, 'N/A']])
 })
 

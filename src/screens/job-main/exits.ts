@@ -13,10 +13,10 @@ import { isCurrentJobRejected, markJobRejected, type Rejection } from '@/jobs/re
 import { SetTorqueTargetTagAndWrenchNumberOnJob_ForJobId, SetWheelRemovedOnJob_ForJobId } from '@/jobs/rollUps'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { ProcessCasingsToSend } from '@/stock/jobStock'
+import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from '@/stock/jobStock'
 import { CompleteRequestByJobId } from '@/stock/requests'
 import { CancelLiveStock, returnUnfittedTyres } from '@/stock/returns'
-import { CheckUnallocatedVehicleStockByJobId } from '@/stock/vanStockReads'
+import { CheckUnallocatedVehicleStockByJobId, type VanStockItem } from '@/stock/vanStockReads'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, type Refusal } from './checks'
@@ -51,11 +51,14 @@ export interface Visit {
   inspection: Inspection | null
   photos: HeldPhotos
   mileageComment: string
+  /** Stock for the whole job. */
+  picked: readonly VanStockItem[]
 }
 
 /** Either the job has been left, or something keeps it open; null where the fitter himself does. */
 export type Outcome = { exit: Exit } | { refusal: Refusal | null }
 
+/** Its id may change while the server is asked. */
 const closed = (what: 'Completed' | 'Paused' | 'Cancelled' | 'Rejected', jobId: string) => {
   const dialog = { Completed: 'complete', Paused: 'pause', Cancelled: 'cancel', Rejected: 'reject' }[what]
   return logInfo({
@@ -76,7 +79,7 @@ async function pauseWith(jobId: string, settings: CompanySettings, tx: Queries) 
 }
 
 /** Asks where tyres were taken for the job and not fitted. */
-export async function completeJob({ settings, photos, mileageComment }: Visit, isStockRight: () => Promise<boolean>): Promise<Outcome> {
+export async function completeJob({ settings, photos, mileageComment, picked }: Visit, isStockRight: () => Promise<boolean>): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const jobId = currentJob().id
   await AddMileagePhotoToJob(jobId, photos, mileageComment)
@@ -102,6 +105,7 @@ export async function completeJob({ settings, photos, mileageComment }: Visit, i
     const id = currentJob().id
     if (isLive) {
       await ProcessCasingsToSend(id, settings, tx)
+      await ProcessLiveStockAdded_JobMain(id, picked, settings, tx)
       if (hasUnfittedTyres) await returnUnfittedTyres(id, tx)
       await CompleteRequestByJobId(id, tx)
     } else await settle(tx)
@@ -120,15 +124,14 @@ const seen = (lastInspected: string, tx: Queries) => {
 
 export async function pauseJob(visit: Visit): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
-  const { settings, inspection, photos, mileageComment } = visit
+  const { settings, inspection, picked, photos, mileageComment } = visit
   await saveHeldPhotos(currentJob().id, photos, mileageComment)
   await transaction(async tx => {
     const jobId = currentJob().id
     await pauseWith(jobId, settings, tx)
-    if (inspection === 'audit') {
-      await seen('NULL', tx)
-      await UpdateVehicleAuditInspectType(jobId, true, false, tx)
-    }
+    if (inspection !== 'audit') return ProcessLiveStockAdded_JobMain(jobId, picked, settings, tx)
+    await seen('NULL', tx)
+    await UpdateVehicleAuditInspectType(jobId, true, false, tx)
   })
   await closed('Paused', currentJob().id)
   return { exit: inspection === 'audit' ? 'auditPaused' : 'paused' }
