@@ -24,9 +24,9 @@ export const InsertQueuedCasing = (jobId: string, wheelPosition: string, casing:
   run(on.insertInto('queue_casings').values({ ...casing, jobId, wheelPosition, addedtoqueuedate: Date.now() }),
     timedFailure('InsertQueuedCasing', 'Failed to insert casing into queue_casings'))
 
-/** What is known of the job's casing at a wheel, or the wheel where its work is now. */
+/** What is known of the job's casing at a wheel. */
 export const UpdateQueuedCasingByWheelPositionAndJob = (
-  change: Partial<RemovedCasing> & { wheelPosition?: string }, wheelPosition: string, jobId: string, on: Queries = database,
+  change: Partial<RemovedCasing>, wheelPosition: string, jobId: string, on: Queries = database,
 ) =>
   run(on.updateTable('queue_casings').set(change).where('jobId', '=', jobId).where('wheelPosition', '=', wheelPosition),
     timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'))
