@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
+import { nextTick } from 'vue'
 import { expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
-import { press, show, soon } from '~test/page'
+import { found, press, show, soon } from '~test/page'
 import { page } from '@/device/page'
 import { session } from '@/device/stores'
 import { setCurrentVehicle } from '@/vehicles/current'
@@ -23,6 +24,14 @@ test('photos of a wheel that is left without work go with it', async () => {
   await press('#all.shown #button_cancel')
   await soon(() => expect(page.value.screen).toBe('job-main'))
   expect(await rows('select position from photos')).toEqual([['B1']])
+})
+
+test('a wheel that is only looked at stores nothing', async () => {
+  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  await openScreen()
+  await found('#all.shown #button_save')
+  await nextTick()
+  expect(await rows('select field from drafts')).toEqual([])
 })
 
 test('goods and services that lack their stock are marked', async () => {

@@ -125,7 +125,7 @@ const sameRow = (one: AddOn, other: AddOn) => (Number(one.itemId) ? one.itemId =
 /** After a restart what was chosen before is still there, as far as it can still be chosen. Its rows have other ids by then. */
 export async function matchStock(form: StockState) {
   const { stock } = form
-  if (!stock) return
+  if (!stock || (!form.chosenStock.length && !form.ancillaryStockToRemove.length)) return
   const catalogue = ofKind(form.chosenStock, 'ancillary').length ? await GetAncillaryStockByWorkItemTypes(stock.ancillaryTypes.map(Number)) : []
   const there: AddedStock[] = [
     ...Object.values(listsOf).flat().flatMap(list => stock[list].map(ofVan)), ...stock.casingStock.map(item => ({ kind: 'casing', item }) as const),
