@@ -1,6 +1,6 @@
 import { chromium as playwright, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { preview, type PreviewServer } from 'vite'
-import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest'
 import { outDir } from './build'
 import { chromium } from './chromium.js'
 
@@ -115,6 +115,23 @@ export async function search(page: Page, name: string, typed: string) {
   await page.locator('.options').waitFor({ state: 'detached' })
 }
 
+type Tyre = Record<'brand' | 'size' | 'pattern' | 'loadindex' | 'speedrating', string>
+
+/** One of the catalogue, as the fields show it. */
+export async function knownTyre(page: Page) {
+  const [tyre] = await sql(page, `select brands.name as brand, size, pattern_combined as pattern, loadIndex as loadindex, speedRating as speedrating
+    from cache_otclinks as links join cache_tyrebranddata as brands on brands.id = links.brandid join cache_tyresizedata as sizes on sizes.id = sizeid
+    join cache_tyrepatterndata as patterns on patterns.id = patternid
+    where links.brandid = 1 and loadIndex <> '' and speedRating <> '' and isRemould = 'false' limit 1`)
+  return tyre as Tyre
+}
+
+/** In a form whose fields have names that begin with `form`. */
+export async function enterTyre(page: Page, tyre: Tyre, form = '') {
+  for (const field of ['brand', 'size', 'pattern'] as const) await search(page, `${form}${field}`, tyre[field])
+  for (const field of ['loadindex', 'speedrating'] as const) await choose(page, `${form}${field}`, tyre[field])
+}
+
 /** Types the code, as where there is no camera. */
 export async function scan(page: Page, button: string, code: string) {
   await page.click(button)
@@ -124,11 +141,24 @@ export async function scan(page: Page, button: string, code: string) {
 }
 
 /** The fitter is told, and closes it. */
-export async function refuse(page: Page, text: string) {
+export async function refuse(page: Page, text: string | RegExp) {
   await page.getByText(text).waitFor()
   await page.click('#button_ok')
   await page.locator('#button_ok').waitFor({ state: 'detached' })
 }
+
+/** All questions are answered with Yes. */
+export async function passRiskAssessment(page: Page) {
+  await page.waitForSelector('#modal_riskassessment')
+  for (const yes of await page.locator('[id^="btnStart_yes"]').all()) await yes.click()
+  await page.click('#button_riskassessment_save')
+}
+
+/** Until the next sign-in. */
+export const changeCompany = (page: Page, changes: Record<string, boolean>) => page.evaluate(changes => {
+  const settings = JSON.parse(sessionStorage.getItem('KorvelCompanySettings')!) as object
+  sessionStorage.setItem('KorvelCompanySettings', JSON.stringify({ ...settings, ...changes }))
+}, changes)
 
 /** What the server answers the fitter who is signed in. */
 export const ask = <Answer>(page: Page, path: string, fields: Record<string, string> = {}): Promise<Answer> =>
@@ -156,6 +186,9 @@ export async function control(door: 'requests' | 'answers' | 'reset', body?: unk
 /** Reads or writes the database on the device. */
 export const sql = (page: Page, statement: string, values: unknown[] = []) =>
   page.evaluate(([statement, values]) => window.brenlow.sql(statement, values), [statement, values] as const)
+
+/** The server has all that waited for it. */
+export const isUploaded = (page: Page) => expect.poll(() => sql(page, 'select type from uploadqueue')).toEqual([])
 
 /**
  * A picture of what is open now, the whole page or form, as a phone and as a tablet show it: `pictures/NAME-phone.png` and so on.

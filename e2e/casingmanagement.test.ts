@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, itemsIn, openApp, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
+import { device, isHome, isUploaded, itemsIn, openApp, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -122,7 +122,7 @@ test('without a signal casings and stock go from one van to another by codes; th
   for (const [context, page] of [[receiving, receiver], [sending, sender]] as const) {
     await context.setOffline(false)
     await goHome(page)
-    await expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
+    await isUploaded(page)
   }
   const [left, there] = [await inWarehouse(sender, 'VAN301'), await inWarehouse(sender, 'VAN302')]
   expect(left).toContain(third)

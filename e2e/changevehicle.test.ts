@@ -12,6 +12,14 @@ async function openChange(page: Page) {
 
 const press = (page: Page, id: string) => page.click(`#${id}`)
 
+async function enterVehicle(page: Page, fleetNumber: string) {
+  await press(page, 'btn_new_search_vehicle')
+  await press(page, 'button_actions_addvehicle')
+  await page.fill('#input_newvehicle_fleetnumber', fleetNumber)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('#label_fleetnumber_new')
+}
+
 test('a vehicle is found, or newly entered, and the job goes over to it, whether or not the server answers', async () => {
   const page = await openApp(await device())
   await signIn(page)
@@ -61,11 +69,7 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
 
   // Who leaves while the server is silent keeps the change.
   await openChange(page)
-  await press(page, 'btn_new_search_vehicle')
-  await press(page, 'button_actions_addvehicle')
-  await page.fill('#input_newvehicle_fleetnumber', 'f-7')
-  await page.keyboard.press('Enter')
-  await page.waitForSelector('#label_fleetnumber_new')
+  await enterVehicle(page, 'f-7')
   await page.waitForSelector('#button_accept_vehiclechange:enabled')
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 60_000 })
   await press(page, 'button_accept_vehiclechange')
@@ -76,11 +80,7 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
 
   // Nor does a new vehicle keep anybody.
   await openChange(page)
-  await press(page, 'btn_new_search_vehicle')
-  await press(page, 'button_actions_addvehicle')
-  await page.fill('#input_newvehicle_fleetnumber', 'f-8')
-  await page.keyboard.press('Enter')
-  await page.waitForSelector('#label_fleetnumber_new')
+  await enterVehicle(page, 'f-8')
   await press(page, 'button_cancel_vehiclechange')
   await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
 })

@@ -1,26 +1,23 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ask, choose, control, device, openApp, picture, sign, signIn, sql, useBrowser } from './browser'
+import { ask, choose, control, device, isUploaded, openApp, passRiskAssessment, picture, sign, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
 const shown = (page: Page, inside: string) => page.waitForSelector(`#all.shown ${inside}`)
 const vehicles = (page: Page) => page.locator('#table_fleetvehicles > li')
 
-async function chooseFleet(page: Page) {
+async function findFleet(page: Page, typed: string) {
   await page.click('#button_select_fleet')
-  await page.fill('#input_newsearch_fleet', 'aggregates')
+  await page.fill('#input_newsearch_fleet', typed)
   await page.locator('.company').first().click()
   await page.locator('.fleet').first().waitFor()
-  await picture(page, 'fleetauditmain-fleets')
-  await page.locator('.fleet').first().click()
-  if (!(await page.inputValue('#input_location'))) await choose(page, 'location')
 }
 
-async function passRiskAssessment(page: Page) {
-  await page.waitForSelector('#modal_riskassessment')
-  for (const yes of await page.locator('[id^="btnStart_yes"]').all()) await yes.click()
-  await page.click('#button_riskassessment_save')
+async function chooseFleet(page: Page) {
+  await page.locator('.fleet').first().click()
+  await page.waitForSelector('#input_location')
+  if (!(await page.inputValue('#input_location'))) await choose(page, 'location')
 }
 
 test('an audit is made without a signal, worked on, signed and completed, and the server gets all of it', async () => {
@@ -33,6 +30,8 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await page.click('#button_fleetauditmain')
   await shown(page, '#button_startInspection')
   await picture(page, 'fleetauditmain-new')
+  await findFleet(page, 'aggregates')
+  await picture(page, 'fleetauditmain-fleets')
   await chooseFleet(page)
   await picture(page, 'fleetauditmain-chosen')
   await context.setOffline(true)
@@ -65,7 +64,7 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   expect(await sql(page, 'select status from jobs where jobtypeid in (4, 5) and status = 11')).toHaveLength(2)
 
   await context.setOffline(false)
-  await expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
+  await isUploaded(page)
   const pushed = await control('requests') as { path: string }[]
   expect(pushed.filter(({ path }) => path === '/KorvelAPI/SetParentJobId').length).toBeGreaterThan(0)
 })
@@ -96,12 +95,8 @@ test('an audit of the server is accepted, left and resumed; one made on a device
 
   await page.click('#button_vehicleinspection')
   await shown(page, '#btn_new_search_vehicle')
-  await page.click('#button_select_fleet')
-  await page.fill('#input_newsearch_fleet', fleet)
-  await page.locator('.company').first().click()
-  await page.locator('.fleet').first().click()
-  await page.waitForSelector('#input_location')
-  if (!(await page.inputValue('#input_location'))) await choose(page, 'location')
+  await findFleet(page, fleet)
+  await chooseFleet(page)
   await picture(page, 'fleetauditmain-individual')
   await page.click('#btn_new_search_vehicle')
   await page.fill('#input_newsearch_reg', plate)

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { comeBack, device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { changeCompany, choose, comeBack, device, openApp, openJob, picture, refuse, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -45,16 +45,14 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_reject')
   await page.click('#button_areyousure_rejectjob_reject')
   await page.getByText('A reason must be given').waitFor()
-  await page.click('#div_rejection_reason')
-  await page.locator('.options .q-item').first().click()
+  await choose(page, 'rejection_reason')
   await picture(page, 'jobmain-reject')
   await page.click('#button_areyousure_rejectjob_cancel')
   await sql(page, `update jobs set signaturestimestamp = null where id = '50054'`)
   await page.click('#button_send')
   await picture(page, 'jobmain-complete')
   await page.click('#button_areyousure_complete_yes')
-  await page.getByText('Signatures must be completed!').waitFor()
-  await page.click('#button_ok')
+  await refuse(page, 'Signatures must be completed!')
   await sql(page, `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '' where id = '50054'`)
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
@@ -79,10 +77,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   expect(await job(page, '50054', 'status in (11, 12) as isCompleted, mileage')).toEqual({ isCompleted: 1, mileage: '450001' })
 
   await sql(page, `insert into cache_vehiclestock (itemId, stockCode, stockLongDescription, stockType) values (503, 'FL20', 'Flap 20"', 'M')`)
-  await page.evaluate(() => {
-    const settings = JSON.parse(sessionStorage.getItem('KorvelCompanySettings')!) as object
-    sessionStorage.setItem('KorvelCompanySettings', JSON.stringify({ ...settings, CompanyHasLiveStock: true, LocationHasLiveStock: true }))
-  })
+  await changeCompany(page, { CompanyHasLiveStock: true, LocationHasLiveStock: true })
   await openJob(page, '50014')
   await page.click('#div_stockmanagement_viewstock')
   await page.fill('#input_addstock_input_stockcode', 'fl20')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, picture, signIn, signInWithVan, sql, useBrowser, withCamera } from './browser'
+import { choose, control, device, openApp, passRiskAssessment, picture, signIn, signInWithVan, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -29,12 +29,6 @@ async function fillTime(page: Page, field: string) {
   const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)
   await page.fill(`#${field}_date`, tomorrow)
   await page.fill(`#${field}`, '14:30')
-}
-
-async function passRiskAssessment(page: Page) {
-  await page.waitForSelector('#modal_riskassessment')
-  for (const yes of await page.locator('[id^="btnStart_yes"]').all()) await yes.click()
-  await press(page, 'button_riskassessment_save')
 }
 
 test('a job is accepted, reported on and started', async () => {
@@ -99,8 +93,7 @@ test('with live stock jobs are accepted in bulk and rejected, one with a reason 
   await press(page, 'button_details_rejectjob')
   await press(page, 'button_areyousure_rejectjob_reject')
   await picture(page, 'rejectjob-missing')
-  await press(page, 'input_rejection_reason')
-  await page.locator('.options .q-item').first().click()
+  await choose(page, 'rejection_reason')
   await press(page, 'button_areyousure_rejectjob_reject')
   await row(page, '50002').waitFor({ state: 'detached' })
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, picture, signIn, sql, useBrowser } from './browser'
+import { device, isHome, openApp, passRiskAssessment, picture, refuse, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -10,12 +10,6 @@ async function openNew(page: Page, type: string) {
   await press(page, 'button_newjob')
   await press(page, `button_${type}`)
   await page.waitForSelector('#all.shown #button_startjob')
-}
-
-async function passRiskAssessment(page: Page) {
-  await page.waitForSelector('#modal_riskassessment')
-  for (const yes of await page.locator('[id^="btnStart_yes"]').all()) await yes.click()
-  await press(page, 'button_riskassessment_save')
 }
 
 test('a breakdown is made for a vehicle that the device holds, or for a new one', async () => {
@@ -77,8 +71,7 @@ test('a supply-only job is made for a fleet', async () => {
   await signIn(page)
   await openNew(page, 'supplyonly')
   await press(page, 'button_startjob')
-  await page.getByText('Not all mandatory fields').waitFor()
-  await press(page, 'button_ok')
+  await refuse(page, 'Not all mandatory fields')
   await picture(page, 'newsupplyonly-missing')
   await page.fill('#input_location', 'Road Two, Winsford Industrial Estate')
   await page.locator('#input_fleet').pressSequentially('ha')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { comeBack, device, openApp, openJob, picture, sign, signIn, sql, useBrowser, withCamera } from './browser'
+import { changeCompany, comeBack, device, openApp, openJob, picture, refuse, sign, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -33,10 +33,7 @@ async function take(page: Page, button: string) {
 
 async function signInWithPhotos(page: Page) {
   await signIn(page)
-  await page.evaluate(() => {
-    const settings = JSON.parse(sessionStorage.getItem('KorvelCompanySettings')!) as object
-    sessionStorage.setItem('KorvelCompanySettings', JSON.stringify({ ...settings, AdditionalPhotosMandatory: true }))
-  })
+  await changeCompany(page, { AdditionalPhotosMandatory: true })
   await openJob(page, '50054')
 }
 
@@ -56,13 +53,11 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   expect(await page.inputValue('#input_totalminutesworked')).toBe('48')
   await page.fill('#input_additional_email', 'transport.harcourt.example')
   await page.click('#button_save')
-  await page.getByText('Not all mandatory fields have been entered').waitFor()
-  await page.click('#button_ok')
+  await refuse(page, 'Not all mandatory fields have been entered')
   await picture(page, 'signoff-missing')
 
   await page.click('#checkbox_accepted')
-  await page.getByText(/exceeded for wheel position [AB]1/).waitFor()
-  await page.click('#button_ok')
+  await refuse(page, /exceeded for wheel position [AB]1/)
   await sql(page, 'update workitems set ReTorqueTime = null')
   await page.click('#checkbox_accepted')
   await page.locator('#checkbox_accepted[aria-checked=true]').waitFor()

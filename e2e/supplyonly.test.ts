@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, device, isHome, openApp, picture, sign, signIn, signInWithVan, sql, tablet, useBrowser } from './browser'
+import {
+  choose, comeBack, device, enterTyre, isHome, isUploaded, knownTyre, openApp, picture, refuse, sign, signIn, signInWithVan, sql, tablet, useBrowser,
+} from './browser'
 
 useBrowser()
 
@@ -14,17 +16,9 @@ async function startJob(page: Page) {
   await page.waitForSelector('#all.shown #button_addTyres')
 }
 
-async function search(page: Page, name: string, typed: string) {
-  await page.locator(`#input_${name}`).pressSequentially(typed)
-  await page.locator('.options .q-item', { hasText: typed }).first().click()
-  await page.locator('.options').waitFor({ state: 'detached' })
-}
-
 const press = async (page: Page, ...buttons: string[]) => {
   for (const button of buttons) await page.click(`#${button}`)
 }
-
-const isUploaded = (page: Page) => expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
 
 test('tyres are handed over without a signal; a page that ends brings back what was entered', async () => {
   const context = await device()
@@ -33,18 +27,13 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await context.setOffline(true)
   await startJob(page)
   await press(page, 'button_send')
-  await page.getByText('Not all mandatory fields').waitFor()
-  await press(page, 'button_ok')
+  await refuse(page, 'Not all mandatory fields')
   await picture(page, 'supplyonly-missing')
 
-  const [made] = await sql(page, `select b.name as brand, s.size, p.pattern_combined as pattern from cache_otclinks l join cache_tyrebranddata b on b.id = l.brandid
-    join cache_tyresizedata s on s.id = l.sizeid join cache_tyrepatterndata p on p.id = l.patternid limit 1`) as Record<string, string>[]
   await press(page, 'button_addTyres')
   await press(page, 'button_tyre_confirm')
   await picture(page, 'supplyonly-tyre-missing')
-  for (const field of ['brand', 'size', 'pattern']) await search(page, `tyre_${field}`, made![field]!)
-  await choose(page, 'tyre_loadindex')
-  await choose(page, 'tyre_speedrating')
+  await enterTyre(page, await knownTyre(page), 'tyre_')
   await page.fill('#input_tyre_quantity', '1.5')
   await page.locator('#input_tyre_quantity').blur()
   await page.fill('#input_tyre_dotcode', '0326')
@@ -57,8 +46,8 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await page.fill('#input_customersname', 'Helen Okafor')
   for (const pad of ['fitterssig', 'customerssig']) await sign(page, pad)
   await expect.poll(() => sql(page, `select field from drafts where field = 'customerssig'`)).toHaveLength(1)
-  await page.reload()
-  await page.waitForSelector('#all.shown #tablerow_1')
+  await comeBack(page)
+  await page.waitForSelector('#tablerow_1')
   expect(await page.inputValue('#input_customersname')).toBe('Helen Okafor')
   await picture(page, 'supplyonly')
 
@@ -89,8 +78,7 @@ test('with live stock each line takes a tyre of the van: one that the office has
   await page.fill('#input_customersname', 'Helen Okafor')
   for (const pad of ['fitterssig', 'customerssig']) await sign(page, pad)
   await press(page, 'button_send')
-  await page.getByText('Not all work items have stock allocated').waitFor()
-  await press(page, 'button_ok')
+  await refuse(page, 'Not all work items have stock allocated')
   await picture(page, 'supplyonly-nostock')
   const deletions = page.locator('.deletebutton')
   for (let lines = await deletions.count(); lines; lines--) {

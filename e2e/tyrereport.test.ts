@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { comeBack, device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { comeBack, device, enterTyre, knownTyre, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -58,21 +58,11 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   await page.waitForSelector('#label_additionaldetail_notentered_1')
   await picture(page, 'tyrereport-photos')
 
-  const product = await sql(page, `select brands.name, size, pattern_combined as pattern, loadIndex, speedRating from cache_otclinks as links
-    join cache_tyrebranddata as brands on brands.id = links.brandid join cache_tyresizedata as sizes on sizes.id = sizeid
-    join cache_tyrepatterndata as patterns on patterns.id = patternid where loadIndex <> '' and speedRating <> '' and isRemould = 'false' limit 1`)
-  const [{ name, size, pattern, loadIndex, speedRating }] = product as [Record<string, string>]
+  const tyre = await knownTyre(page)
   for (const [place, wheel] of [first, second].entries()) {
     if (await page.locator(`#btn_additional_detail_${place}`).count() === 0) await page.click(`[data-wheel="${wheel}"] .code`)
     await page.click(`#btn_additional_detail_${place}`)
-    for (const [field, text] of Object.entries({ brand: name!, size: size!, pattern: pattern! })) {
-      await page.fill(`#input_${field}`, text)
-      await page.locator('.options .q-item', { hasText: text }).first().click()
-    }
-    for (const [field, text] of Object.entries({ loadindex: loadIndex!, speedrating: speedRating! })) {
-      await page.click(`#div_${field} .label`)
-      await page.locator('.options .q-item', { hasText: text }).first().click()
-    }
+    await enterTyre(page, tyre)
     await page.locator('#input_dotcode').pressSequentially('03182')
     if (place === 0) await picture(page, 'tyrereport-identity')
     await page.click('#button_additional_tyre_detail_save')
@@ -81,12 +71,12 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   await page.click('#button_save')
   await page.waitForSelector('#all.shown .vehicle')
   const stored = await sql(page, `select treaddepthmiddle, PressureAfter, TyreServiceable, comments, LoadSpeedIndex, dotCode from workitems where jobid = '50054' and wheelposition = ?`, [first])
-  expect(stored).toEqual([{ treaddepthmiddle: 5.9, PressureAfter: 110, TyreServiceable: 'false', comments: 'Cord visible', LoadSpeedIndex: loadIndex, dotCode: '0318' }])
+  expect(stored).toEqual([{ treaddepthmiddle: 5.9, PressureAfter: 110, TyreServiceable: 'false', comments: 'Cord visible', LoadSpeedIndex: tyre.loadindex, dotCode: '0318' }])
 
   await openReport(page)
   await page.click(`[data-wheel="${first}"] .code`)
   await page.waitForSelector(`#imagepreview_${first} img:nth-child(2)`)
   await page.click('#btn_additional_detail_0')
   await page.waitForSelector('#modal_additional_tyre_detail')
-  expect(await page.inputValue('#input_pattern')).toBe(pattern)
+  expect(await page.inputValue('#input_pattern')).toBe(tyre.pattern)
 })

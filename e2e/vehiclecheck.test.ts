@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, isHome, openApp, picture, useBrowser, withCamera } from './browser'
+import { control, device, isHome, openApp, picture, refuse, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -33,8 +33,7 @@ test('the day begins and ends with the questions; what is filled in outlives the
   await photograph(page, /compressor/)
   await row(page, /fit/).getByRole('button', { name: 'Yes' }).click()
   await page.click('#button_save')
-  await page.getByText('Please provide an answer for the highlighted row.').waitFor()
-  await page.click('#button_ok')
+  await refuse(page, 'Please provide an answer for the highlighted row.')
   await picture(page, 'vehiclecheck-missing')
 
   await page.reload()
@@ -60,8 +59,7 @@ test('the day begins and ends with the questions; what is filled in outlives the
   await row(page, /cleaned/).getByRole('button', { name: 'Yes' }).click()
   await row(page, /lack/).getByLabel('Answer Text').fill('Nothing')
   await page.click('#button_save')
-  await page.getByText('Please provide an image for the highlighted answer.').waitFor()
-  await page.click('#button_ok')
+  await refuse(page, 'Please provide an image for the highlighted answer.')
   await picture(page, 'vehiclecheck-end')
   await photograph(page, /cleaned/)
   await page.click('#button_save')

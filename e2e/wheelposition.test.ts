@@ -1,37 +1,25 @@
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, device, openApp, openJob, openWheel, picture, search, signIn, sql, useBrowser, withCamera } from './browser'
+import {
+  choose, comeBack, device, enterTyre, knownTyre, openApp, openJob, openWheel, picture, refuse, signIn, sql, useBrowser, withCamera,
+} from './browser'
 
 useBrowser(...withCamera)
 
 const jobId = '50054'
-
-const refuse = async (page: Page, text: string) => {
-  await page.getByText(text).waitFor()
-  await page.click('.q-dialog .button')
-  await page.locator('.q-dialog').waitFor({ state: 'detached' })
-}
 
 test('a fitter records a fitted tyre at a wheel, finds it again, and clears it', async () => {
   const page = await openApp(await device())
   await signIn(page)
   await openJob(page, jobId)
   await sql(page, `delete from workitems where jobid = ?`, [jobId])
-  const [product] = await sql(page, `select brands.name, sizes.size, patterns.pattern_combined, loadIndex, speedRating
-    from cache_otclinks as links join cache_tyrebranddata as brands on brands.id = links.brandid join cache_tyresizedata as sizes on sizes.id = links.sizeid
-    join cache_tyrepatterndata as patterns on patterns.id = links.patternid where links.brandid = 1 and loadIndex <> '' and speedRating <> '' limit 1`)
-  const { name: brand, size, pattern_combined: pattern, loadIndex, speedRating } = product as Record<'name' | 'size' | 'pattern_combined' | 'loadIndex' | 'speedRating', string>
+  const tyre = await knownTyre(page)
 
   await openWheel(page, 'A1')
   await picture(page, 'wheelposition-new')
   await page.click('#button_save')
   await refuse(page, 'Not all mandatory fields')
   await choose(page, 'worktype', 'Tyre Fit')
-  await search(page, 'brand', brand)
-  await search(page, 'size', size)
-  await search(page, 'pattern', pattern)
-  await choose(page, 'loadindex', loadIndex)
-  await choose(page, 'speedrating', speedRating)
+  await enterTyre(page, tyre)
   await page.click('#btn30MinRetorque_yes')
   await page.fill('#input_treaddepthmiddle', '15,25')
   await page.click('#chk_goods_17')
@@ -46,8 +34,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await refuse(page, 'Not all mandatory fields')
   await picture(page, 'wheelposition-missing')
   // The app can end at any moment.
-  await page.reload()
-  await page.waitForSelector('#all.shown')
+  await comeBack(page)
   expect(await page.inputValue('#input_treaddepthmiddle')).toBe('15.3')
 
   await page.fill('#input_serialnumber', `DOT 'X'`)
@@ -62,7 +49,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await page.click('#button_cancel')
 
   await openWheel(page, 'A1')
-  expect([await page.inputValue('#input_serialnumber'), await page.inputValue('#input_pattern')]).toEqual([`DOT 'X'`, pattern])
+  expect([await page.inputValue('#input_serialnumber'), await page.inputValue('#input_pattern')]).toEqual([`DOT 'X'`, tyre.pattern])
   await picture(page, 'wheelposition')
   await page.click('#button_delete')
   await picture(page, 'wheelposition-delete')

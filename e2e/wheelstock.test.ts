@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  choose, device, isHome, itemsIn, openApp, openJob, openWheel, picture, refuse, scan, search, signInWithVan, signOut, sql, tablet, useBrowser,
+  choose, comeBack, device, enterTyre, isHome, isUploaded, itemsIn, knownTyre, openApp, openJob, openWheel, picture, refuse, scan, signInWithVan, signOut, sql, tablet, useBrowser,
 } from './browser'
 
 useBrowser()
@@ -28,9 +28,6 @@ const onJob = async (page: Page) =>
 /** What the van's container has for the job. */
 const inWarehouse = async (page: Page) => (await itemsIn(page, 'VAN301'))
   .filter(({ VantroID }) => VantroID === Number(jobId)).map(({ ItemId, WheelPosition }) => [ItemId, WheelPosition])
-
-const isUploaded = (page: Page) =>
-  expect.poll(() => sql(page, 'select type from uploadqueue'), { timeout: 60_000 }).toEqual([])
 
 test('stock is scanned and picked at a wheel without a signal, found again, moved with its work and taken off', async () => {
   const context = await device()
@@ -113,8 +110,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   expect(await inWarehouse(page)).toEqual(held)
 
   await page.click('#button_reject')
-  await page.click('#div_rejection_reason')
-  await page.locator('.options .q-item').first().click()
+  await choose(page, 'rejection_reason')
   await page.click('#button_areyousure_rejectjob_reject')
   await isHome(page)
   await isUploaded(page)
@@ -135,8 +131,7 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await page.click('#button_picker_accept')
   await page.locator('#table_stockadded td').first().waitFor()
   await fillWheel(page)
-  await page.reload()
-  await page.waitForSelector('#all.shown')
+  await comeBack(page)
 
   const serial = await page.inputValue('#input_serialnumber')
   expect([serial, await page.isDisabled('#input_serialnumber'), await page.locator('#table_stockadded tbody tr').count()]).toEqual(['CS 841', true, 1])
@@ -145,12 +140,8 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await page.click('.options .q-item:has-text("Worn")')
   await page.click('#div_heading_removedtyredetails')
   await choose(page, 'removedtyredetails_casingdestination', 'Retread')
-  const [product] = await sql(page, `select brands.name as brand, size, pattern_combined as pattern, loadIndex as loadindex, speedRating as speedrating
-    from cache_otclinks as links join cache_tyrebranddata as brands on brands.id = links.brandid join cache_tyresizedata as sizes on sizes.id = links.sizeid
-    join cache_tyrepatterndata as patterns on patterns.id = links.patternid where links.brandid = 1 and loadIndex <> '' and speedRating <> '' limit 1`)
   for (const field of ['damagesize', 'serialnumber', 'treaddepthmiddle']) await page.fill(`#input_removedtyredetails_${field}`, '3')
-  for (const field of ['brand', 'size', 'pattern']) await search(page, `removedtyredetails_${field}`, String(product![field]))
-  for (const field of ['loadindex', 'speedrating']) await choose(page, `removedtyredetails_${field}`, String(product![field]))
+  await enterTyre(page, await knownTyre(page), 'removedtyredetails_')
   for (const field of ['removalreason', 'casingstockid']) await choose(page, `removedtyredetails_${field}`)
   await page.click('#checkbox_removedtyredetails_nocasingbarcode')
   const barcode = await page.inputValue('#input_removedtyredetails_casingbarcode')
