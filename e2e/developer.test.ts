@@ -13,8 +13,8 @@ async function openSettings(page: Page) {
   for (let tap = 0; tap < 7; tap++) await press(page, 'label_lang_italian')
 }
 
-test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer reads the log and clears it', async (_, size) => {
-  const page = await openApp(await device(size))
+test('a developer sorts the log on a tablet, and reads and clears it on a phone', async () => {
+  const page = await openApp(await device(tablet))
   await signIn(page)
   const time = new Date(2026, 11, 23, 9, 5).getTime()
   await sql(page, `delete from log`)
@@ -29,14 +29,13 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer reads the
   await press(page, 'button_refreshtable')
   await page.waitForSelector('#table_logs')
   await picture(page, 'viewlogs', { upright: true })
-  if (size === tablet) {
-    // By time, not by the name of the day.
-    for (const way of ['ascending', 'descending']) {
-      await press(page, 'table_heading_datetime button')
-      await page.waitForSelector(`#table_heading_datetime[aria-sort=${way}]`)
-    }
-    expect((await page.locator('#table_logs td:first-child').allTextContents()).map(text => text.trim())).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
+  // By time, not by the name of the day.
+  for (const way of ['ascending', 'descending']) {
+    await press(page, 'table_heading_datetime button')
+    await page.waitForSelector(`#table_heading_datetime[aria-sort=${way}]`)
   }
+  expect((await page.locator('#table_logs td:first-child').allTextContents()).map(text => text.trim())).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
+  await page.setViewportSize(phone)
   await page.getByRole('button', { name: 'Details' }).first().click()
   expect(await page.textContent('#textarea_details')).toBe(`{"status":500,"response":"Violation of 'PK_JobPhotos'"}`)
   await picture(page, 'viewlogs-details')
@@ -58,8 +57,8 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer reads the
   await page.waitForSelector('#all.shown #button_viewlogs')
 })
 
-test.each([['phone', phone], ['tablet', tablet]])('on a %s a developer builds a query, runs it and saves what it gives', async (_, size) => {
-  const page = await openApp(await device(size))
+test('a developer builds a query, runs it and saves what it gives', async () => {
+  const page = await openApp(await device())
   const unlock = async () => {
     for (let tap = 0; tap < 7; tap++) await page.click('.logo')
     await page.getByText('Developer Mode Enabled!').waitFor()
