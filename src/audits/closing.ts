@@ -17,26 +17,28 @@ interface Way {
 }
 
 /** No stock belongs to an audit. */
-const closeAs = (isComplete: boolean) => async (jobId: string, tx: Queries) => {
+async function finish(jobId: string, isComplete: boolean, tx: Queries) {
   await UpdateJobLocalCopy(jobId, isComplete, {}, tx)
   await AddJobToUploadQueue(jobId, isComplete, tx)
 }
 
+/** What was recorded before goes to the server first. */
+export async function cancelAuditJob(jobId: string, tx: Queries) {
+  await finish(jobId, false, tx)
+  await AddCancelledJobToUploadQueue(jobId, tx)
+  await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
+}
+
 const pause: Way = {
-  close: closeAs(false), done: 'Paused', file: 'fleetauditmain',
+  close: (jobId, tx) => finish(jobId, false, tx), done: 'Paused', file: 'fleetauditmain',
   told: [['modal_areyousure_savprogress confirm', 'Fleet Inspection'], ['modal_areyousure_pause confirm', 'Fleet Inspection']],
 }
 const complete: Way = {
-  close: closeAs(true), done: 'Completed', file: 'fleetauditmain',
+  close: (jobId, tx) => finish(jobId, true, tx), done: 'Completed', file: 'fleetauditmain',
   told: [['modal_areyousure_complete confirm', 'Fleet Audit'], ['modal_areyousure_complete confirm', 'Fleet Audit']],
 }
 const cancel: Way = {
-  async close(jobId, tx) {
-    await closeAs(false)(jobId, tx)
-    await AddCancelledJobToUploadQueue(jobId, tx)
-    await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
-  },
-  done: 'Cancelled', file: 'fleetaudithome',
+  close: cancelAuditJob, done: 'Cancelled', file: 'fleetaudithome',
   told: [['modal_areyousure_cancel confirm', 'Audit Child'], ['modal_areyousure_cancel confirm', 'Fleet Inspection']],
 }
 
@@ -75,7 +77,7 @@ export const completeAudit = (auditId: string, on: Queries = database): Promise<
     return null
   }, on)
 
-/** With all its inspections, also where the device holds only these. What was recorded goes to the server before it is cancelled there. */
+/** With all its inspections, also where the device holds only these. */
 export const cancelAudit = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)

@@ -1,10 +1,10 @@
 import { localDateTimeText } from '@/device/clock'
+import { cancelAuditJob } from '@/audits/closing'
 import {
   CompleteVehicleAudit, PauseQuickInspectAudit, SetEndDateForAuditChild, SetTotalMinutesWorkedForAuditChild, UpdateAuditVehicleData,
   UpdateVehicleAuditInspectType,
 } from '@/audits/jobs'
 import { transaction, type Queries } from '@/database/connection'
-import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import { choice, reading, tick, words } from '@/jobs/cells'
@@ -12,9 +12,6 @@ import { ProcessQuickInspections, RetrieveDetailsFromDatabase, type Cells } from
 import { saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
 import { currentJob } from '@/jobs/currentJob'
 import { roundStringNumber } from '@/jobs/rounding'
-import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
-import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
-import { AddJobToUploadQueue } from '@/upload/snapshots'
 
 /** What is found at one wheel. The readings are as typed. */
 export type QuickInspectionRow = {
@@ -104,15 +101,8 @@ export const pauseAuditInspection = (sheet: Sheet, on?: Queries) =>
     await PauseQuickInspectAudit(currentJob().id, tx)
   }, on)
 
-/** What was saved before goes to the server first. */
 export async function cancelAuditInspection() {
-  await transaction(async tx => {
-    const jobId = currentJob().id
-    await UpdateJobLocalCopy(jobId, false, {}, tx)
-    await AddJobToUploadQueue(jobId, false, tx)
-    await AddCancelledJobToUploadQueue(jobId, tx)
-    await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
-  })
+  await transaction(tx => cancelAuditJob(currentJob().id, tx))
   await logInfo({
     file: 'quickinspect', location: 'cancel child audit job confirm', description: `Cancelled job ${currentJob().id} (awaiting upload)`, details: 'Inspection',
   })
