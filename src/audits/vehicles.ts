@@ -35,8 +35,6 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
     })
   }, on)
 
-export type AuditVehicle = NonNullable<Awaited<ReturnType<typeof GetVehiclesByLocation>>>[number]
-
 const notRead = failure('PopulateDetailsModal', 'Failed to read the details of an inspection', 203, 'fleetauditmain')
 const measured = (depth: number | null) => (depth ? String(depth) : 'N/A')
 
