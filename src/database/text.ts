@@ -6,9 +6,15 @@ export const decodeText = (text: string) => text.replaceAll('%22', '"').replaceA
 
 export const flagOf = (value: boolean | null | undefined): Flag => (value === true ? 'true' : 'false')
 
+/** Yes, no or nothing yet, from its flag and back. */
+export const yesOrNo = (flag: unknown) => (flag === 'true' ? true : flag === 'false' ? false : null)
+export const flagOrNull = (answer: boolean | null) => (answer === null ? null : flagOf(answer))
+
 /** "NULL" and "null" are the defaults of several columns. */
 export const isSet = (value: string | number | null | undefined) =>
   value !== null && value !== undefined && value !== '' && value !== 'NULL' && value !== 'null'
+
+export const orEmpty = (text: string | null | undefined) => (isSet(text) ? text! : '')
 
 /** For lists of stock, in every language. */
 export const orNone = (text: string | null | undefined) => (isSet(text) ? text! : 'N/A')

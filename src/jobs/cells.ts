@@ -1,5 +1,5 @@
 import type { Schema } from '@/database/schema/schema'
-import { encodeText, flagOf, wholeNumber } from '@/database/text'
+import { encodeText, flagOf, flagOrNull, wholeNumber, yesOrNo } from '@/database/text'
 
 export type Stored = string | number | null
 
@@ -21,7 +21,4 @@ export const tick = (column: Column): Cell<boolean> => ({ column, shown: stored 
 export const choice = (column: Column): Cell<number | null> => ({ column, shown: wholeNumber, stored: wholeNumber })
 export const words = (column: Column): Cell<string> => ({ column, shown: text, stored: encodeText })
 export const wordsOrNull = (column: Column): Cell<string> => ({ column, shown: text, stored: typed => (typed === '' ? null : encodeText(typed)) })
-/** Yes, no or nothing yet. */
-export const answer = (column: Column): Cell<boolean | null> => ({
-  column, shown: stored => (stored === 'true' ? true : stored === 'false' ? false : null), stored: given => (given === null ? null : flagOf(given)),
-})
+export const answer = (column: Column): Cell<boolean | null> => ({ column, shown: yesOrNo, stored: flagOrNull })

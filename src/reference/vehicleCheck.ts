@@ -5,7 +5,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
 import { id, rowsInPlace, storeRows } from '@/database/rows'
-import { encodeText, flagOf } from '@/database/text'
+import { encodeText, flagOf, yesOrNo } from '@/database/text'
 import { inPassing } from '@/server/failures'
 import {
   PostVehicleCheckAnswers, pullVehicleCheckQuestions, type VehicleCheckAnswerUpload, type VehicleCheckQuestion,
@@ -114,7 +114,7 @@ export async function GetPendingAnswers(on: Queries = database): Promise<Vehicle
   return answers.map(answer => ({
     id: answer.id,
     QuestionId: answer.questionId!,
-    Answer_Bool: answer.answerIsChecked === 'true' ? true : answer.answerIsChecked === 'false' ? false : null,
+    Answer_Bool: yesOrNo(answer.answerIsChecked),
     Answer_Text: answer.answerText ?? '',
     Answer_Number: answer.mileage,
     Comment: answer.comment ?? '',

@@ -2,7 +2,7 @@ import { toRaw } from 'vue'
 import { transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { oneDecoded } from '@/database/query'
-import { encodeText, isSet } from '@/database/text'
+import { encodeText, orEmpty } from '@/database/text'
 import { session } from '@/device/stores'
 import { currentJob } from '@/jobs/currentJob'
 import type { GetPhotoDetailsByJobId } from '@/jobs/photos'
@@ -36,8 +36,6 @@ export interface OpenSupply {
   isTabletInitiated: boolean
 }
 
-const text = (stored: string | null) => (isSet(stored) ? stored! : '')
-
 export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettings): Promise<OpenSupply> => transaction(async tx => {
   const job = await oneDecoded(tx.selectFrom('jobs').select([
     'fleetid', 'location', 'drivername', 'drivertelephone', 'fittersignatureimage', 'driversignatureimage', 'tabletinitiated', 'additionalEmailDestination',
@@ -49,15 +47,15 @@ export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettin
     form: {
       ...await readLines(jobId, stock?.booked ?? [], tx),
       tyre: newTyre(),
-      location: text(job.location),
+      location: orEmpty(job.location),
       fittersname: session.get('username') ?? '',
-      fitterssig: text(job.fittersignatureimage) || null,
-      customersname: text(job.drivername),
-      customersnumber: text(job.drivertelephone),
-      customerssig: text(job.driversignatureimage) || null,
-      ordernumber: text(job.ordernumber),
-      additionalemail: text(job.additionalEmailDestination),
-      fitternotes: text(job.fitternotes),
+      fitterssig: orEmpty(job.fittersignatureimage) || null,
+      customersname: orEmpty(job.drivername),
+      customersnumber: orEmpty(job.drivertelephone),
+      customerssig: orEmpty(job.driversignatureimage) || null,
+      ordernumber: orEmpty(job.ordernumber),
+      additionalemail: orEmpty(job.additionalEmailDestination),
+      fitternotes: orEmpty(job.fitternotes),
     },
     fleet: await GetFleetName_ForFleetId(job.fleetid, tx),
     stock,

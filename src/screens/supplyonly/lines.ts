@@ -2,7 +2,7 @@ import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure, told } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
-import { encodeText, flagOf, isSet, wholeNumber } from '@/database/text'
+import { encodeText, flagOf, flagOrNull, isSet, orEmpty, wholeNumber, yesOrNo } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { GetOtcProductByFields, GetOtcProductByOtcRef, IsProductObsolete } from '@/reference/products'
 import { identityOf, indexChoice, NONE, UNKNOWN, type StoredTyre } from '@/reference/tyreIdentity'
@@ -43,8 +43,6 @@ function indexText(stored: string | null) {
   return text === String(UNKNOWN.value) ? UNKNOWN.text : text === String(NONE.value) ? NONE.text : indexChoice(text)?.text ?? null
 }
 
-const answerOf = (flag: unknown) => (flag === 'true' ? true : flag === 'false' ? false : null)
-
 /** Whether the tyre is obsolete, and its product; neither is known of one that the fitter could not tell in full. */
 export async function GetObsoleteAndOtcRefDetail(tyre: StoredTyre): Promise<Pick<SuppliedTyre, 'isObsolete' | 'otcRef'>> {
   const { loadIndex, speedRating, patternId, isRemould } = tyre
@@ -69,18 +67,18 @@ export async function readLines(jobId: string, booked: readonly VanStockItem[], 
     const tyre: StoredTyre = product
       ? {
           brandId: product.brandid, sizeId: product.sizeid, patternId: product.patternid, loadIndex: indexText(product.loadIndex),
-          speedRating: indexText(product.speedRating), isRemould: answerOf(product.isRemould),
+          speedRating: indexText(product.speedRating), isRemould: yesOrNo(product.isRemould),
         }
       : {
           brandId: item.tyrebrandid, sizeId: item.tyresizeid, patternId: item.tyrepatternid, loadIndex: indexText(item.LoadSpeedIndex),
-          speedRating: indexText(item.SpeedRating), isRemould: answerOf(item.isremould),
+          speedRating: indexText(item.SpeedRating), isRemould: yesOrNo(item.isremould),
         }
     const { brand, size, pattern } = await identityOf(tyre, on)
     const place = isSet(item.strecord) ? left.findIndex(({ stockId }) => String(stockId) === String(item.strecord)) : -1
     lines.push({
       ...tyre, row, id: item.id, brand: brand?.text ?? '', size: size?.text ?? '', pattern: pattern?.text ?? '',
-      quantity: String(item.quantity ?? ''), serialNumber: isSet(item.serialnumber) ? item.serialnumber! : '', dotCode: isSet(item.dotCode) ? item.dotCode! : '',
-      isObsolete: answerOf(item.isObsolete), otcRef: wholeNumber(item.otc_ref), tyre: place < 0 ? null : left.splice(place, 1)[0]!,
+      quantity: String(item.quantity ?? ''), serialNumber: orEmpty(item.serialnumber), dotCode: orEmpty(item.dotCode),
+      isObsolete: yesOrNo(item.isObsolete), otcRef: wholeNumber(item.otc_ref), tyre: place < 0 ? null : left.splice(place, 1)[0]!,
     })
   }
   return { lines, nextRow: lines.length }
@@ -108,8 +106,6 @@ export async function deleteLine(form: Lines, { row, id, tyre }: SuppliedTyre) {
   form.lines = form.lines.filter(line => line.row !== row)
 }
 
-const flagOrNone = (value: boolean | null) => (value === null ? null : flagOf(value))
-
 /** A new line has its id when all is committed. */
 export async function SaveWorkItems(lines: readonly SuppliedTyre[], tx: Queries) {
   const failed = { ...failure('SaveWorkItems', 'Failed to save the supplied tyres', 201, 'supplyonly'), alert: 'Failed to save work items to database' }
@@ -125,10 +121,10 @@ export async function SaveWorkItems(lines: readonly SuppliedTyre[], tx: Queries)
       serialnumber: encodeText(line.serialNumber),
       LoadSpeedIndex: line.loadIndex,
       SpeedRating: line.speedRating,
-      isObsolete: flagOrNone(line.isObsolete),
+      isObsolete: flagOrNull(line.isObsolete),
       otc_ref: line.otcRef === null ? null : String(line.otcRef),
       isnew: line.isRemould === null ? null : flagOf(!line.isRemould),
-      isremould: flagOrNone(line.isRemould),
+      isremould: flagOrNull(line.isRemould),
       dotCode: line.dotCode ? encodeText(line.dotCode) : null,
       strecord: line.tyre?.stockId ?? null,
     }

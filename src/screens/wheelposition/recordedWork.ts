@@ -2,13 +2,11 @@ import { database, type Queries } from '@/database/connection'
 import { WorkClass, WorkItemType } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
-import { isSet, wholeNumber } from '@/database/text'
+import { isSet, wholeNumber, yesOrNo } from '@/database/text'
 import type { WorkItem } from '@/jobs/workItems'
 import { GetOtcProductByOtcRef } from '@/reference/products'
 import { identityOf, isRemouldOf } from '@/reference/tyreIdentity'
 import { entriesOf, type Part, type Values } from './fields'
-
-const flagIn = (stored: string | null) => (stored === 'true' ? true : stored === 'false' ? false : null)
 
 /** Several are a list; the column for one then says that there are others. */
 const reasonsOf = ({ tyreremovalreason, additionaltyreremovalreasons: all }: WorkItem) =>
@@ -19,7 +17,7 @@ async function identityOfFitted(item: WorkItem, on: Queries) {
   const product = await GetOtcProductByOtcRef(item.otc_ref, on)
   if (!product) return { identity: await identityOfRow(item, on), isObsolete: null }
   const { brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete } = product
-  const identity = await identityOf({ brandId: brandid, sizeId: sizeid, patternId: patternid, loadIndex, speedRating, isRemould: flagIn(isRemould) }, on)
+  const identity = await identityOf({ brandId: brandid, sizeId: sizeid, patternId: patternid, loadIndex, speedRating, isRemould: yesOrNo(isRemould) }, on)
   return { identity, isObsolete: isObsolete === 'true' }
 }
 

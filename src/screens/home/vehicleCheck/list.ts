@@ -1,3 +1,4 @@
+import { yesOrNo } from '@/database/text'
 import {
   SortVehicleQuestionsDescending, type GetBegunAnswers, type GetStartOfDayVehicleCheckQuestions, type VehicleCheckAnswer,
 } from '@/reference/vehicleCheck'
@@ -41,7 +42,7 @@ export const entriesOf = (questions: Question[], begun: readonly BegunAnswer[]):
     const image = answer?.answerImage ?? 'null'
     return {
       question,
-      chosen: answer?.answerIsChecked === 'true' ? true : answer?.answerIsChecked === 'false' ? false : null,
+      chosen: yesOrNo(answer?.answerIsChecked),
       text: answer?.answerText || String(answer?.mileage ?? ''),
       comment: answer?.comment ?? '',
       photo: image === 'null' ? null : jpeg + image,
