@@ -8,7 +8,7 @@ import type { VanStockItem } from './vanStockReads'
 /** Where stock stands that was taken for the job as a whole. */
 export const WHOLE_JOB = 'N/A'
 
-/** What the fitter picks for the job as a whole. It becomes the job's when the screen is left, but for a job that is cancelled or rejected. */
+/** What the fitter picks for the job as a whole. It becomes the job's at once; where that failed, as the screen is left. */
 export interface PickedStock {
   /** Not read yet where it is null. */
   free: VanStockItem[] | null

@@ -58,7 +58,6 @@ export interface Visit {
 /** Either the job has been left, or something keeps it open; null where the fitter himself does. */
 export type Outcome = { exit: Exit } | { refusal: Refusal | null }
 
-/** Its id may change while the server is asked. */
 const closed = (what: 'Completed' | 'Paused' | 'Cancelled' | 'Rejected', jobId: string) => {
   const dialog = { Completed: 'complete', Paused: 'pause', Cancelled: 'cancel', Rejected: 'reject' }[what]
   return logInfo({

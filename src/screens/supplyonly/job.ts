@@ -77,7 +77,7 @@ export function matchDraft(form: SupplyForm, stored: readonly SuppliedTyre[], st
 
 export type Lack = 'fittersname' | 'fitterssig' | 'customersname' | 'customerssig' | 'suppliedtyres' | 'lines' | 'additionalemail'
 
-export const lacksIndex = ({ loadIndex, speedRating }: SuppliedTyre) => loadIndex === null || speedRating === null
+const lacksIndex = ({ loadIndex, speedRating }: SuppliedTyre) => loadIndex === null || speedRating === null
 
 /** What has to be given before the job is sent. */
 export function missingOf(form: SupplyForm, settings: CompanySettings): Lack[] {
