@@ -37,9 +37,9 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   expect(await job(page, '50054', 'mileage, dayrate, nightrate, ordernumber, fitternotes'))
     .toEqual({ mileage: '12', dayrate: 'false', nightrate: 'true', ordernumber: 'O%27Neil %229%22', fitternotes: 'Gate 4' })
   await page.click('#checkbox_details_mileagerequired')
-  await page.locator('.tick.on').waitFor()
+  await page.locator('.tick[aria-checked=true]').waitFor()
   await page.click('#checkbox_details_mileagerequired')
-  await page.locator('.tick.on').waitFor({ state: 'detached' })
+  await page.locator('.tick[aria-checked=true]').waitFor({ state: 'detached' })
   expect(await page.inputValue('#input_details_mileage')).toBe('12')
 
   await page.click('#button_reject')
