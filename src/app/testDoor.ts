@@ -1,21 +1,21 @@
 import { CompiledQuery } from 'kysely'
 import { database } from '@/database/connection'
-import { JobType } from '@/database/kinds'
 import { TakePhoto } from '@/device/camera'
 import { openPage } from '@/device/page'
 import { scanCode } from '@/device/scanner'
 import { session } from '@/device/stores'
+import { openJob as takeInHand } from '@/jobs/currentJob'
 import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
 import { LoadJobDetails } from '@/server/jobs'
 
-/** As a list of jobs will do it. */
+/** As a list of jobs does it, without what is asked before. */
 async function openJob(jobId: string) {
   const job = await LoadJobDetails(jobId)
   await SaveJobDetailsLocally(job)
   session.remove('vehicledata')
-  session.set('currentjobid', jobId)
+  const screen = takeInHand(jobId, job.jobTypeId)
   session.set('policiesShown', 'true')
-  openPage(job.jobTypeId === JobType.SupplyOnly ? 'supplyonly' : 'job-main')
+  openPage(screen)
 }
 
 /** Only builds for tests have it: the device's database, and what no screen asks for yet. */
