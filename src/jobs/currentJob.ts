@@ -16,6 +16,11 @@ export interface CurrentJob {
   vehicle: CurrentVehicle | null
 }
 
+/** Where it is worked on. */
+export const jobScreens: readonly ScreenName[] = [
+  'job-main', 'job-photos', 'job-signatures', 'quickinspect', 'reassignpositions', 'schema', 'supplyonly', 'tyrereport', 'wheelposition',
+]
+
 /** The ids may change at any moment: read it where it is used, and keep no copy. */
 export function currentJob(): CurrentJob {
   const type = Number(session.get('job_current_type'))

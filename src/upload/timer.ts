@@ -1,5 +1,6 @@
 import { device } from '@/device/stores'
 import { GetTabletSetting } from '@/database/settings'
+import { jobScreens } from '@/jobs/currentJob'
 import { SignalKorvel } from '@/server/account'
 import { inPassing } from '@/server/failures'
 import { duringUpload, logFault, UploadCachedData, uploadInProgress } from './run'
@@ -12,13 +13,10 @@ const torqueWrenchLifetime = 12 * 60 * 60 * 1000
 type Every = (milliseconds: number, work: () => Promise<unknown>) => void
 
 /** Where uploads may disturb the work, a setting keeps them away. */
-const jobScreens: readonly string[] = [
-  'job-main', 'job-photos', 'job-signatures', 'fleetauditsignatures', 'reassignpositions', 'quickinspect', 'tyrereport', 'wheelposition', 'supplyonly',
-  'schema',
-]
+const quietScreens: readonly string[] = [...jobScreens, 'fleetauditsignatures']
 
 export const CheckIfAutoUploadAllowed = async (screen: string): Promise<boolean> =>
-  !jobScreens.includes(screen) || (await GetTabletSetting('allowuploadwhilejobinprogress')) === 'true'
+  !quietScreens.includes(screen) || (await GetTabletSetting('allowuploadwhilejobinprogress')) === 'true'
 
 /** Whether runs go on under the open screen; null while that is not known yet. */
 let allowed: boolean | null = false

@@ -2,14 +2,10 @@ import { setUserId } from '@/device/crashReports'
 import type { ScreenName } from '@/device/page'
 import { device, session } from '@/device/stores'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
-import { currentJob } from '@/jobs/currentJob'
+import { currentJob, jobScreens } from '@/jobs/currentJob'
 import { hasEnded } from '@/jobs/lists'
 import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { userIdOf } from './afterLogin'
-
-const jobScreens: readonly ScreenName[] = [
-  'job-main', 'job-photos', 'job-signatures', 'quickinspect', 'reassignpositions', 'schema', 'supplyonly', 'tyrereport', 'wheelposition',
-]
 
 async function isInHand(jobId: string) {
   const status = await GetCurrentJobStatus_ForJobId(jobId)
