@@ -101,6 +101,11 @@ export async function openWheel(page: Page, position: string) {
   await page.waitForSelector('#all.shown #button_save')
 }
 
+/** One after the other. */
+export async function press(page: Page, ...ids: string[]) {
+  for (const id of ids) await page.click(`#${id}`)
+}
+
 /** What a select offers; the first where no text is given. */
 export async function choose(page: Page, name: string, text?: string) {
   await page.click(`#div_${name} .label`)
@@ -130,6 +135,13 @@ export async function knownTyre(page: Page) {
 export async function enterTyre(page: Page, tyre: Tyre, form = '') {
   for (const field of ['brand', 'size', 'pattern'] as const) await search(page, `${form}${field}`, tyre[field])
   for (const field of ['loadindex', 'speedrating'] as const) await choose(page, `${form}${field}`, tyre[field])
+}
+
+/** Of the removed tyre. The list stays open for more until something else is tapped. */
+export async function chooseReasons(page: Page, ...reasons: string[]) {
+  await page.click('#div_removedtyredetails_tyreremovalreason .label')
+  for (const reason of reasons) await page.click(`.options .q-item:has-text("${reason}")`)
+  await page.click('#div_heading_removedtyredetails')
 }
 
 /** Types the code, as where there is no camera. */

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, picture, signIn, sql, useBrowser } from './browser'
+import { control, device, openApp, picture, press, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -9,8 +9,6 @@ async function openChange(page: Page) {
   await page.waitForSelector('#button_accept_vehiclechange')
   await page.waitForSelector('#all.shown')
 }
-
-const press = (page: Page, id: string) => page.click(`#${id}`)
 
 async function enterVehicle(page: Page, fleetNumber: string) {
   await press(page, 'btn_new_search_vehicle')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, picture, signIn, sql, useBrowser } from './browser'
+import { device, isHome, openApp, picture, press, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -46,8 +46,6 @@ async function openCompletedJobs(page: Page) {
   await page.click('#button_completedjobs')
   await page.waitForSelector('.list #all.shown')
 }
-
-const press = (page: Page, id: string) => page.click(`#${id}`)
 
 test('completed jobs are found, and show what was done', async () => {
   const page = await openApp(await device())

@@ -1,10 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, phone, picture, signIn, signOut, sql, tablet, useBrowser } from './browser'
+import { device, openApp, phone, picture, press, signIn, signOut, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
-
-const press = (page: Page, id: string) => page.click(`#${id}`)
 
 /** By the hidden way, as on the sign-in screen. */
 async function openSettings(page: Page) {

@@ -1,10 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, control, device, openApp, passRiskAssessment, picture, signIn, signInWithVan, sql, useBrowser, withCamera } from './browser'
+import { choose, control, device, openApp, passRiskAssessment, picture, press, signIn, signInWithVan, sql, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
-const press = (page: Page, id: string) => page.click(`#${id}`)
 const row = (page: Page, jobId: string) => page.locator('#table_jobstodo > li').filter({ has: page.locator(`#button_startjob_${jobId}`) })
 
 async function showAll(page: Page) {

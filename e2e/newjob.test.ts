@@ -1,10 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, passRiskAssessment, picture, refuse, signIn, sql, useBrowser } from './browser'
+import { device, isHome, openApp, passRiskAssessment, picture, press, refuse, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
-
-const press = (page: Page, id: string) => page.click(`#${id}`)
 
 async function openNew(page: Page, type: string) {
   await press(page, 'button_newjob')

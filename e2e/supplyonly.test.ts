@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  choose, comeBack, device, enterTyre, isHome, isUploaded, knownTyre, openApp, picture, refuse, sign, signIn, signInWithVan, sql, tablet, useBrowser,
+  choose, comeBack, device, enterTyre, isHome, isUploaded, knownTyre, openApp, picture, press, refuse, sign, signIn, signInWithVan, sql, tablet, useBrowser,
 } from './browser'
 
 useBrowser()
@@ -14,10 +14,6 @@ async function startJob(page: Page) {
   await page.locator('.options .q-item').first().click()
   await page.click('#button_startjob')
   await page.waitForSelector('#all.shown #button_addTyres')
-}
-
-const press = async (page: Page, ...buttons: string[]) => {
-  for (const button of buttons) await page.click(`#${button}`)
 }
 
 test('tyres are handed over without a signal; a page that ends brings back what was entered', async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import {
-  choose, comeBack, device, enterTyre, knownTyre, openApp, openJob, openWheel, picture, refuse, signIn, sql, useBrowser, withCamera,
+  choose, chooseReasons, comeBack, device, enterTyre, knownTyre, openApp, openJob, openWheel, picture, refuse, signIn, sql, useBrowser, withCamera,
 } from './browser'
 
 useBrowser(...withCamera)
@@ -25,9 +25,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await page.click('#chk_goods_17')
   await page.click('#button_removedtyredetails_show')
   await page.waitForSelector('#input_removedtyredetails_brand')
-  await page.click('#div_removedtyredetails_tyreremovalreason .label')
-  for (const reason of ['Worn', 'Irregular wear']) await page.click(`.options .q-item:has-text("${reason}")`)
-  await page.click('#div_heading_removedtyredetails')
+  await chooseReasons(page, 'Worn', 'Irregular wear')
   await picture(page, 'wheelposition-removed')
   await page.click('#button_removedtyredetails_done')
   await page.click('#button_save')

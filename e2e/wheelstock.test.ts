@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  choose, comeBack, device, enterTyre, isHome, isUploaded, itemsIn, knownTyre, openApp, openJob, openWheel, picture, refuse, scan, signInWithVan, signOut, sql, tablet, useBrowser,
+  choose, chooseReasons, comeBack, device, enterTyre, isHome, isUploaded, itemsIn, knownTyre, openApp, openJob, openWheel, picture, refuse, scan, signInWithVan, signOut, sql, tablet, useBrowser,
 } from './browser'
 
 useBrowser()
@@ -136,9 +136,7 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   const serial = await page.inputValue('#input_serialnumber')
   expect([serial, await page.isDisabled('#input_serialnumber'), await page.locator('#table_stockadded tbody tr').count()]).toEqual(['CS 841', true, 1])
   await page.click('#button_removedtyredetails_show')
-  await page.click('#div_removedtyredetails_tyreremovalreason .label')
-  await page.click('.options .q-item:has-text("Worn")')
-  await page.click('#div_heading_removedtyredetails')
+  await chooseReasons(page, 'Worn')
   await choose(page, 'removedtyredetails_casingdestination', 'Retread')
   for (const field of ['damagesize', 'serialnumber', 'treaddepthmiddle']) await page.fill(`#input_removedtyredetails_${field}`, '3')
   await enterTyre(page, await knownTyre(page), 'removedtyredetails_')
