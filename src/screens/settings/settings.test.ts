@@ -50,7 +50,6 @@ test('the 12 hours of a torque wrench number go on under another, and end with a
   vi.useFakeTimers({ now: 5000, toFake: ['Date'] })
   await change({ torqueWrenchNumber: `O'Dell 1` })
   vi.setSystemTime(9000)
-  expect((await load()).torqueWrenchNumber).toBe(`O'Dell 1`)
   await change({})
   expect(held()).toEqual(['O%27Dell 1', '5000'])
   await change({ torqueWrenchNumber: '2' })

@@ -4,7 +4,7 @@ import { transaction, type Queries } from '@/database/connection'
 import { logInfo } from '@/database/log'
 import type { Choice } from '@/database/query'
 import { GetTabletSetting, UpdateTabletSetting } from '@/database/settings'
-import { decodeText, encodeText, wholeNumber } from '@/database/text'
+import { encodeText, wholeNumber } from '@/database/text'
 import { UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons, UpdateCache_WorkItemTypes } from '@/reference/descriptions'
 import type { CompanySettings } from '@/server/companySettings'
 import { listVehicleTypes } from '@/vehicles/type'
@@ -33,7 +33,7 @@ export async function LoadSettings({ EnableVehicleTypes }: CompanySettings) {
     language,
     wheelpositionorder,
     vehicleType: chosen as Choice | null,
-    torqueWrenchNumber: decodeText(device.get('setting_torquewrenchnumber') ?? ''),
+    torqueWrenchNumber: device.get('setting_torquewrenchnumber') ?? '',
     daysUntilDeletion: daysUntilDeletion.find(({ value }) => value === days) ?? null,
     /** Typed by a developer. */
     transactionCount: null as string | null,
