@@ -16,7 +16,7 @@ async function findFleet(page: Page, typed: string) {
 
 async function chooseFleet(page: Page) {
   await page.locator('.fleet').first().click()
-  await page.waitForSelector('#input_location')
+  await page.waitForSelector('#input_display_fleet')
   if (!(await page.inputValue('#input_location'))) await choose(page, 'location')
 }
 
@@ -32,6 +32,9 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await picture(page, 'fleetauditmain-new')
   await findFleet(page, 'aggregates')
   await picture(page, 'fleetauditmain-fleets')
+  await page.click('#button_close')
+  await page.click('#button_select_fleet')
+  expect(await page.inputValue('#input_newsearch_fleet')).toBe('aggregates')
   await chooseFleet(page)
   await picture(page, 'fleetauditmain-chosen')
   await context.setOffline(true)

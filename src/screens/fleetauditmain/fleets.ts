@@ -12,6 +12,15 @@ export interface Fleet {
   companyName: string
 }
 
+/** What the fitter looks for a fleet by, and what was found. */
+export interface FleetSearch {
+  typed: string
+  companies: readonly Choice[]
+  company: Choice | null
+  fleets: readonly Fleet[]
+}
+export const emptyFleetSearch = (): FleetSearch => ({ typed: '', companies: [], company: null, fleets: [] })
+
 const notFound = (what: string) => failure('RefreshDataSource', `Failed to search for ${what}`, 203, 'fleetauditmain')
 
 const named = (typed: string) =>
