@@ -191,6 +191,9 @@ test('a requested tyre on a line is none that was left', async () => {
   const { form, stock } = await open(live)
   openNew(form)
   await takeItem(form, stock!.requested[0]!)
+  // It is still the van's after the device's Back.
+  form.tyre.isOpen = false
+  openNew(form)
   await confirmTyre(form)
   expect(await completeJob(form, live, never, store)).toBe(true)
   expect(await queue()).toEqual(['MoveItem_Job', 'CompleteInvoice', 'complete'])

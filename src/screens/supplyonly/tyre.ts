@@ -43,8 +43,8 @@ export function changeQuantity(tyre: TyreForm) {
   tyre.isSingle = tyre.quantity === '1'
 }
 
-/** For a new line, with what was entered before the device's Back. */
-export const openNew = ({ tyre }: TyreForms) => void Object.assign(tyre, { isOpen: true, row: null, item: null })
+/** For a new line, with what was entered and chosen before the device's Back. */
+export const openNew = ({ tyre }: TyreForms) => void Object.assign(tyre, { isOpen: true, row: null })
 
 /** New or remould is asked again, unless the catalogue leaves no choice. */
 export async function openLine(form: TyreForms, line: SuppliedTyre) {
