@@ -1,5 +1,5 @@
 import { matBookmark, matCheck } from '@quasar/extras/material-icons'
-import { shallowReactive } from 'vue'
+import { computed, ref, shallowReactive } from 'vue'
 import { isOver, logFault } from './actions'
 import type { Screen } from './screen'
 
@@ -34,6 +34,15 @@ export interface ListView {
   order?: { by: string; down?: boolean }
   length: number
   page: number
+}
+
+/** Leafs through rows; where they become fewer the last page is in sight. */
+export function usePages<Row>(rows: () => readonly Row[], first: Pick<ListView, 'length' | 'page'>) {
+  const length = ref(first.length)
+  const page = ref(first.page)
+  const open = computed(() => Math.max(0, Math.min(page.value, Math.ceil(rows().length / length.value) - 1)))
+  const shown = computed(() => rows().slice(open.value * length.value, (open.value + 1) * length.value))
+  return { length, page, open, shown }
 }
 
 export interface List<Row> {
