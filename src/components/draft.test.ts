@@ -125,11 +125,19 @@ test('a part that no longer fits the form is left out and logged; without any th
   const { form } = await open()
   Object.assign(form, { name: 'Sam', at: '9:00', wheel: { depth: '4.5', isWorn: true }, photos: ['data:'] })
   await areKept('at', 'name', 'photos', 'wheel')
-  await rows(`update drafts set value = case field when 'wheel' then '{"depth":"4.5"}' when 'photos' then '{' else '3' end where field != 'name'`)
+  await rows(`update drafts set value = case field when 'wheel' then '{"depth":4.5}' when 'photos' then '{' else '3' end where field != 'name'`)
   expect((await open()).form).toEqual({ ...recorded(), name: 'Sam' })
   expect(await rows(`select distinct description, count(*) from log`)).toEqual([['Ignored a part of a draft', 3]])
   await rows('drop table drafts')
   expect((await open()).form).toEqual(recorded())
+})
+
+test('after an update the form has what the fitter entered before it, beside fields that are new', async () => {
+  const { form } = await open()
+  form.wheel = { depth: '4.5', isWorn: true }
+  await areKept('at', 'wheel')
+  await rows(`update drafts set value = '{"depth":"4.5"}' where field = 'wheel'`)
+  expect((await open()).form.wheel).toEqual({ depth: '4.5', isWorn: false })
 })
 
 test('two forms of a screen are kept apart', async () => {

@@ -12,20 +12,19 @@ type Fields = Record<string, unknown>
 const textOf = (value: unknown) => JSON.stringify(value instanceof Set ? [...(value as Set<unknown>)] : (value ?? null))
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value)
 
-/** Whether a value can stand where the form has the other. Nothing can stand anywhere. */
-function fits(value: unknown, present: unknown): boolean {
-  if (value === null || (present ?? null) === null) return true
-  if (kindOf(value) !== kindOf(present)) return false
-  return kindOf(present) !== 'object'
-    || Object.entries(present as Fields).every(([field, inner]) => field in (value as Fields) && fits((value as Fields)[field], inner))
+/** The value, to stand where the form has the other. What an earlier version of the app did not keep is as the form has it. */
+function fitted(value: unknown, present: unknown): unknown {
+  if (value === null || (present ?? null) === null) return value
+  if (kindOf(value) !== kindOf(present)) throw new Error(`A ${kindOf(value)} can't stand for a ${kindOf(present)}`)
+  if (kindOf(present) !== 'object') return value
+  const entered = Object.entries(value as Fields).map(([field, inner]) => [field, fitted(inner, (present as Fields)[field])])
+  return { ...(present as Fields), ...Object.fromEntries(entered) }
 }
 
 function lay(form: Fields, [field, text]: DraftField) {
-  const value: unknown = JSON.parse(text)
   const present = form[field]
-  const isSet = present instanceof Set
-  if (!fits(value, isSet ? [] : present)) throw new Error(`${field} is no longer what it was`)
-  form[field] = isSet ? new Set(value as unknown[]) : value
+  const value = fitted(JSON.parse(text), present instanceof Set ? [] : present)
+  form[field] = present instanceof Set ? new Set(value as unknown[]) : value
 }
 
 interface Restoring<Form> {
@@ -120,7 +119,7 @@ export function useDraft(screen: Screen, through?: ScreenName) {
         try {
           lay(form, field)
         } catch (error) {
-          void CreateLogEntry({ file: screen.name, location: 'draft', description: 'Ignored a part of a draft', details: message(error), code: 100 })
+          void CreateLogEntry({ file: screen.name, location: 'draft', description: 'Ignored a part of a draft', details: `${field[0]}: ${message(error)}`, code: 100 })
         }
       }
       watchers = effectScope(true)
