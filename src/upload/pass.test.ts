@@ -74,6 +74,14 @@ test('an item whose details are gone or another job\'s is dropped; its completed
   expect(await rows(`select status, paused from jobs where id = '1'`)).toEqual([[9, 'true']])
 })
 
+test('the copy of a job that has left the device goes with its item', async () => {
+  await queue('pause', '1')
+  await rows(`insert into queue_photos (jobqueueid, jobid) select id, jobid from queue_jobs`)
+  await rows('delete from jobs')
+  await pass()
+  expect([offered, await left(), await rows('select jobid from queue_jobs union all select jobid from queue_photos')]).toEqual([[], [], []])
+})
+
 test('an item waits until the server knows its job, and follows it to its id', async () => {
   const temporary = '4fb1-77_2026'
   await queue('status', temporary)

@@ -13,6 +13,7 @@ import { isRefusal, isTrouble, isUnheard, keep, remove, tryAgain, type Outcome, 
 import { uploading } from './progress'
 import { RemoveQueueItem, type QueueItemType } from './queue'
 import { forgetSignOfLife, isServerReached } from './reach'
+import { DeleteJobDetailsFromUploadQueue } from './snapshots'
 import { DropEarlierStatusUpdates } from './statusUpdates'
 
 const file = 'backgroundupload'
@@ -37,17 +38,16 @@ async function isJobKnown(item: Item): Promise<boolean> {
   return true
 }
 
-/** Whether the item's details are gone, or belong to another job. */
-async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Promise<boolean> {
+/** Whether there is nothing to send: the item's details are gone, or belong to another job, or the job has left the device. */
+async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Promise<'noDetails' | 'noJob' | null> {
   const { details, namesJob } = itemTypes[type]
-  if (!details) return false
+  if (!details) return null
   const hasOwner = namesJob && details !== 'queue_cancellations'
   const owner = hasOwner ? sql.ref('jobid') : sql`null`
   const row = await one(raw<{ jobid: string | null }>(sql`select ${owner} as jobid from ${sql.table(details)} where id = ${itemid}`, database),
     failure('CheckUploadQueueForDiscrepancy', `Failed to find ${details} record`, 203, file))
-  if (!row) return true
-  if (!hasOwner) return false
-  return String(row.jobid) !== String(jobid) || (details === 'queue_jobs' && !(await CheckIfJobExists(jobid!)))
+  if (!row || (hasOwner && String(row.jobid) !== String(jobid))) return 'noDetails'
+  return details === 'queue_jobs' && !(await CheckIfJobExists(jobid!)) ? 'noJob' : null
 }
 
 /** Completed jobs that are held get another attempt with each pass that sends a completed job. */
@@ -70,9 +70,11 @@ async function offer(item: Item): Promise<Outcome> {
   const hasJob = namesJob && !(mayLackJob && item.jobid === null)
   // A job that the server does not know can't be named to it.
   if (hasJob && !(await isJobKnown(item))) return (await GetPendingJob(item.jobid!)) ? keep : tryAgain
-  if (await CheckUploadQueueForDiscrepancy(item)) {
+  const discrepancy = await CheckUploadQueueForDiscrepancy(item)
+  if (discrepancy) {
     return remove(async tx => {
       if (item.type === 'complete') await SetJobStatusToPaused_ForJobId(item.jobid!, tx)
+      if (discrepancy === 'noJob') await DeleteJobDetailsFromUploadQueue(item.itemid!, item.jobid!, tx)
     })
   }
   return (await waitsItsTurn(item)) ? tryAgain : handle(item)
