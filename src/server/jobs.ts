@@ -91,6 +91,8 @@ export interface ServerPhotoRecord {
 export interface NewJobReply {
   KorvelUniqueJobId: number
   JobSeedId: number
+  /** An inspection whose audit the server has yet to be told. */
+  isUnlinked?: true
 }
 
 export interface NewJob {
@@ -144,10 +146,11 @@ export const LoadJobsToDo = endpoint<AvailableJobRecord[]>(
   { fields: () => ({ showPaused: false }), take: listOf<AvailableJobRecord> },
 )
 
-export const SetParentJobId = endpoint<unknown, [childJobId: Field, parentJobId: Field]>(
+/** Whether the server has taken it. */
+export const SetParentJobId = endpoint<boolean, [childJobId: Field, parentJobId: Field]>(
   '/KorvelAPI/SetParentJobId',
   ['apicommon', 'SetParentJobId'],
-  { fields: (jobId, parentJobId) => ({ jobId, parentJobId }) },
+  { fields: (jobId, parentJobId) => ({ jobId, parentJobId }), take: (answer: unknown) => answer !== false && answer !== 0 && answer !== '' },
 )
 
 export const PushCancelJobUpdate = endpoint<unknown, [jobId: Field]>(
@@ -174,15 +177,16 @@ export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
 
 /**
  * An inspection belongs to its audit. The reply counts even if that could not be told. An audit that the server does not
- * know yet has a temporary id, which is no number: its link follows later.
+ * know yet has a temporary id, which is no number. Either way the link is still to be told.
  */
 export async function linkToParent(reply: NewJobReply | 0, { jobTypeId, parentjobid }: NewJob): Promise<NewJobReply | 0> {
-  if (reply && jobTypeId === JobType.FleetInspection && isServerId(parentjobid)) {
-    await SetParentJobId(reply.KorvelUniqueJobId, parentjobid).catch((error: unknown) => {
-      if (!(error instanceof CallFailed)) throw error
-    })
+  if (!reply || jobTypeId !== JobType.FleetInspection) return reply
+  try {
+    if (isServerId(parentjobid) && (await SetParentJobId(reply.KorvelUniqueJobId, parentjobid))) return reply
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
   }
-  return reply
+  return { ...reply, isUnlinked: true }
 }
 
 const tell = (description: string, details: string) =>

@@ -18,6 +18,5 @@ export async function ProcessNewInspectionAuditId({ jobid }: QueuedItem): Promis
   }
   const auditId = await GetServerJobId(inspection.parentjobid)
   if (!auditId) return (await GetPendingJob(inspection.parentjobid ?? '')) ? keep : tryAgain
-  const answer = await SetParentJobId(jobid, auditId)
-  return answer === false || answer === 0 || answer === '' ? tryAgain : taken()
+  return (await SetParentJobId(jobid, auditId)) ? taken() : tryAgain
 }

@@ -111,6 +111,19 @@ test('an inspection is linked to its audit by the server\'s id; without one it g
   expect(await calls('SetParentJobId')).toEqual([{ jobId: made[1]![0], parentJobId: made[0]![0] }])
 })
 
+test.each([
+  ['/KorvelAPI/SetParentJobId', 'the link is lost'], ['/TabletAPI/InitiateTabletJob', 'its audit is made after it'],
+])('%s breaks off once, and %s: the next run links the inspection', async path => {
+  const audit = await makeJob({ jobTypeId: 4, vehicleId: '-1' })
+  await rows(`update jobs set parentjobid = ? where id = ?`, audit, await makeJob({ jobTypeId: 5, parentJobId: audit }))
+  await control('answers', { path, status: 0, times: 1 })
+  await run()
+  await asked()
+  await run()
+  const [[auditId], [inspectionId]] = await rows('select id from jobs order by jobtypeid') as [[string], [string]]
+  expect([(await calls('SetParentJobId')).at(-1), await rows('select type from uploadqueue')]).toEqual([{ jobId: inspectionId, parentJobId: auditId }, []])
+})
+
 test('a job waits for its new vehicle, and for no other once the fitter has moved it', async () => {
   const vehicleId = await AddNewVehicleToUploadQueue(vehicle)
   const id = await makeJob({ vehicleId })

@@ -7,7 +7,7 @@ import { JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { one, run } from '@/database/query'
 import { words, wordsOr } from '@/database/rows'
-import { flagOf, isServerId, wholeNumber } from '@/database/text'
+import { flagOf, isServerId, isSet, wholeNumber } from '@/database/text'
 import { DeleteJobByJobId, GetJobToDelete } from '@/jobs/deletion'
 import { UpdateCompanyJobId_ForJobId, UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
@@ -74,8 +74,10 @@ export const RemoveNewJobFromUploadQueue = (id: string, on: Queries = database) 
   run(on.deleteFrom('pending_newjobs').where('id', '=', id),
     failure('RemoveNewJobFromUploadQueue', 'Failed to removed new job from upload queue', 204, file))
 
+type PendingJob = NonNullable<Awaited<ReturnType<typeof GetPendingJob>>>
+
 /** The device can hold the job twice: an answer was lost, and the job came with the server's list. */
-const underNewId = ({ KorvelUniqueJobId, JobSeedId }: NewJobReply, temporaryId: string) =>
+const underNewId = ({ KorvelUniqueJobId, JobSeedId, isUnlinked }: NewJobReply, { id: temporaryId, vehicleid, parentjobid }: PendingJob) =>
   taken(async tx => {
     const jobId = String(KorvelUniqueJobId)
     if (await CheckIfJobExists(jobId, tx)) await DeleteJobByJobId(await GetJobToDelete(jobId, temporaryId, tx), tx)
@@ -84,6 +86,7 @@ const underNewId = ({ KorvelUniqueJobId, JobSeedId }: NewJobReply, temporaryId: 
     await changeJob(jobId, { batchnumber: temporaryId }, failure('ProcessPendingNewJob', 'Failed to keep the temporary id', 202, file), tx)
     await UpdateCompanyJobId_ForJobId(JobSeedId, jobId, tx)
     await RemoveNewJobFromUploadQueue(temporaryId, tx)
+    if (isUnlinked && isSet(parentjobid)) await AddQueueItem({ type: 'SetInspectionAuditId', jobId, vehicleId: vehicleid, itemId: null }, tx)
   })
 
 export const refuseNewJob = async ({ jobid }: QueuedItem): Promise<Outcome> =>
@@ -102,5 +105,5 @@ export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outco
     startedDate: new Date(Number(job.starteddate)).toISOString(), jobCompositeId: job.jobcompositeid!,
     parentjobid: await GetServerJobId(job.parentjobid),
   }, job.transactionCount)
-  return reply && isServerId(reply.KorvelUniqueJobId) ? underNewId(reply, jobid!) : tryAgain
+  return reply && isServerId(reply.KorvelUniqueJobId) ? underNewId(reply, job) : tryAgain
 }
