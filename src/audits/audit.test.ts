@@ -55,7 +55,7 @@ test('an audit is its own parent, and its inspections are handed their vehicle',
   expect([await startInspection('99', 'job-main'), await ResumeInspection('2'), currentJob().id]).toEqual([null, null, audit])
 })
 
-test('the vehicles of the location, those added, and those inspected that the server has moved since', async () => {
+test('the vehicles added, the last one first, those of the location, and those inspected that the server has moved since', async () => {
   await start()
   addVehicle('another audit', '5')
   addVehicle(auditId(), '2')
@@ -68,15 +68,15 @@ test('the vehicles of the location, those added, and those inspected that the se
   const list = async () => (await GetVehiclesByLocation(auditId()))!.map(vehicle =>
     [vehicle.id, vehicle.fullfleetname, vehicle.isOtherFleet, vehicle.inspected, vehicle.unfinished])
   expect(await list()).toEqual([
-    ['1', "O'Dell [OD]", false, first, second], ['2', 'Marlow', true, given, given], ['3', "O'Dell [OD]", false, sent, null], ['T4', "O'Dell [OD]", false, null, null],
+    ['T4', "O'Dell [OD]", false, null, null], ['2', 'Marlow', true, given, given], ['1', "O'Dell [OD]", false, first, second], ['3', "O'Dell [OD]", false, sent, null],
   ])
   // The server has given both its own ids.
   await UpdateVehicleId_All('T4', '4')
   await UpdateJobWithNewJobId_All('900', auditId())
-  expect((await list()).map(([id]) => id)).toEqual(['1', '2', '3', '4'])
+  expect((await list()).map(([id]) => id)).toEqual(['4', '2', '1', '3'])
   await rows(`update jobs set locationid = 'NULL' where id = '900'`)
   await rows('update cache_vehicledata set locationid = null')
-  expect((await list()).map(([id]) => id)).toEqual(['1', '2', '3', '4'])
+  expect((await list()).map(([id]) => id)).toEqual(['4', '2', '1', '3'])
   expect(await GetVehiclesByLocation('gone')).toBeNull()
 })
 

@@ -8,21 +8,23 @@ import { addedVehicles } from './addedVehicles'
 import { canResume, CheckForChildJobs, isInspected, vehicleByInspection } from './inspections'
 
 /**
- * What there is to inspect: the vehicles at the audit's location, those that the fitter has added, and those that are inspected
- * already, wherever the server says that they stand, also where it does not know them. Null where the device does not hold the audit.
+ * What there is to inspect: the vehicles that the fitter has added, the last one first, those at the audit's location, and those that are
+ * inspected already, wherever the server says that they stand, also where it does not know them. Null where the device does not hold the audit.
  */
 export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
     if (!audit) return null
     // The server's jobs hold the vehicle's id as a number.
-    const ids = [...addedVehicles(audit.id), ...inspections.map(({ vehicleid }) => String(vehicleid))]
+    const added = addedVehicles(audit.id)
+    const ids = [...added, ...inspections.map(({ vehicleid }) => String(vehicleid))]
     const vehicles = await allDecoded(tx.selectFrom('cache_vehicledata').selectAll()
       .where(vehicle => vehicle.or([vehicle('locationid', '=', wholeNumber(audit.locationid)), vehicle('id', 'in', ids)])),
     failure('GetVehiclesByLocation', 'Failed to load vehicle details from database', 203, 'fleetauditmain'))
     for (const inspection of inspections) {
       if (!vehicles.some(({ id }) => id === String(inspection.vehicleid))) vehicles.push(vehicleByInspection(inspection))
     }
+    vehicles.sort((one, other) => added.lastIndexOf(other.id) - added.lastIndexOf(one.id))
     return (await GetFleetName_ForFleetId_Recursively(vehicles, tx)).map(vehicle => {
       const own = inspections.filter(({ vehicleid }) => String(vehicleid) === vehicle.id)
       return {

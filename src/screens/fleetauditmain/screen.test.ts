@@ -47,3 +47,17 @@ test('back from an inspection the list is as it was left; that of another audit 
   await open()
   expect([plates()[0], find('#input_search'), scrollTo.mock.calls]).toEqual(['B10', null, []])
 })
+
+test('a vehicle that is added stands first, whatever page or search was open', async () => {
+  await rows(`insert into cache_companydata (id, name) values (3, 'Ours')`)
+  await rows('insert into cache_fleetdata (id, companyid) values (100, 3)')
+  await rows(`insert into cache_vehicledata (id, vrm, fleetid, companyid, locationid) values ('99', 'ZZ99', 100, 3, 13)`)
+  openAudit('7')
+  await open()
+  await press('#button_next')
+  await vi.waitFor(() => expect(plates()[0]).toBe('MK20'))
+  await press('#btn_new_search_vehicle')
+  type(await found<HTMLInputElement>('#input_newsearch_reg'), 'zz99')
+  await press('#button_newsearch_reg')
+  await vi.waitFor(() => expect(plates().slice(0, 2)).toEqual(['ZZ99', 'B10']))
+})
