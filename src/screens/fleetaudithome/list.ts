@@ -86,10 +86,10 @@ export async function PopulateAuditsToDo(): Promise<AuditToDo[]> {
   }))
 }
 
-/** The device's own, and then what only the server has paused. */
-export async function PopulateAuditsOnHold(paused: string): Promise<AuditRow[]> {
+/** The device's own, and then what only the server has paused, where it is asked. */
+export async function PopulateAuditsOnHold(paused: string, isServerAsked = true): Promise<AuditRow[]> {
   const ended = await endedHere()
-  const onServer = (await isServerThere()) ? (await inPassing(GetAllFleetAudits())) ?? [] : []
+  const onServer = isServerAsked && (await isServerThere()) ? (await inPassing(GetAllFleetAudits())) ?? [] : []
   const jobs = await allDecoded(database.selectFrom('jobs').select(['id', 'fleetid', 'locationid', 'scheduleddate', 'tabletinitiated'])
     .where(isAuditOnHold), failure('CachedAuditJobQuery', 'Failed to read the audits on hold', 203, 'fleetaudithome'))
   const held = jobs.map((job): Entry => ({
