@@ -53,7 +53,7 @@ const recipient = (depotId: string) => JSON.stringify({ depotId, destination: 'V
 
 test('the item whose label was scanned goes first, with as many of its kind as are asked for; what the codes carry has left the van', async () => {
   await press('#btn_transfer_send', there('#btn_transfer_scanrecipient'))
-  await scan('#btn_transfer_scanrecipient', '{}', there('#btn_transfer_scanrecipient'))
+  await scan('#btn_transfer_scanrecipient', '{}', told('Invalid Barcode {}'))
   await scan('#btn_transfer_scanrecipient', recipient('12'), there('#btn_transfer_share'))
   await press('#btn_transfer_share', told('No Stock Found for Transfer'))
   await scan('#btn_transfer_scan', 'B4', told('Unable to find stock matching stock code B4'))
@@ -85,7 +85,8 @@ test('nothing goes to a van of another depot', async () => {
 test('what the van has, or was read before, is not received again', async () => {
   const code = (iId: number, dId = '12'): StockCode => ({ iId, uId: iId + 80, sId: 5, sT: null, sC: 'NUT', sD: null, bC: `B${iId}`, dId })
   await press('#btn_transfer_receive', there('.qr'))
-  await scan('#btn_transfer_scan', recipient('12'), there('#btn_transfer_close'))
+  await scan('#btn_transfer_scan', recipient('12'), told(`Invalid Barcode ${recipient('12')}`))
+  await scan('#btn_transfer_scan', '', there('#btn_transfer_close'))
   for (const codes of [[code(11), code(20)], [code(20), code(21, '14')]]) {
     await scan('#btn_transfer_scan', codesOf(codes)[0]!.text, () => expect(lines().at(-1)![2]).toBe(`B${codes[1]!.iId}`))
   }
