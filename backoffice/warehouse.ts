@@ -12,7 +12,7 @@ const given = (value = '') => value || null
 /** What the warehouse keeps of what it is told: where each item is, and how much it has heard of each van. */
 export class Warehouse {
   private readonly vans = structuredClone(sample.vans)
-  private readonly requests = structuredClone(sample.requests)
+  private requests = structuredClone(sample.requests)
   private items: Item[] = structuredClone(sample.stock)
   /** By the user who has signed it in. */
   private readonly vanOfUser = new Map<number, Van>()
@@ -131,9 +131,10 @@ export class Warehouse {
     '/LiveStockAPI/DeleteAddOnItem': this.counted(({ itemId }) => void this.items.splice(this.items.indexOf(this.item(itemId)), 1)),
     '/LiveStockAPI/CreateCasingItem': this.counted((form, van) => this.createCasing(form, van)),
     '/LiveStockAPI/AcceptInvoice': this.counted(({ JobId }) => void this.acceptance.set(Number(JobId), true)),
-    /** What was fitted is sold. */
+    /** What was fitted is sold, and what was asked for and not fetched is asked for no more. */
     '/LiveStockAPI/CompleteInvoice': this.counted(({ VantroID }) => {
       this.items = this.items.filter(item => item.VantroID !== Number(VantroID))
+      this.requests = this.requests.filter(request => request.VantroID !== Number(VantroID))
     }),
     '/LiveStockAPI/RejectLiveStockInvoice': this.counted(({ JobId }) => {
       this.acceptance.set(Number(JobId), false)

@@ -1,5 +1,6 @@
 import { JobStatus } from '@/database/kinds'
 import { logInfo } from '@/database/log'
+import { isServerId } from '@/database/text'
 import { acceptedStatuses, countsAsAccepted } from '@/jobs/lists'
 import { GetNonAuditJobIds_ByStatusAndType } from '@/jobs/lookups'
 import { companySettings } from '@/server/companySettings'
@@ -21,7 +22,9 @@ export async function RefreshRequests(): Promise<null> {
   const available = await inPassing(LoadJobsToDo())
   const held = await GetNonAuditJobIds_ByStatusAndType([...acceptedStatuses, JobStatus.Paused])
   const accepted = (available ?? []).filter(({ jobStatusId }) => countsAsAccepted(jobStatusId)).map(({ jobId }) => String(jobId))
-  const listed = await ProcessLiveStockRequests([...new Set([...held, ...accepted])], companySettings(), note)
+  // The warehouse knows nothing of a job that the server has yet to make.
+  const jobIds = [...new Set([...held, ...accepted])].filter(isServerId)
+  const listed = await ProcessLiveStockRequests(jobIds, companySettings(), note)
   if (available && listed) await ClearDeletedRequests(listed)
   return null
 }

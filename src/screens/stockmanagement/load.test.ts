@@ -61,7 +61,7 @@ test('what the van takes is stored under its new number, a request is picked; a 
 test('requests that are listed no more are forgotten, but not where the jobs or a depot could not be asked about', async () => {
   const held = async () => (await rows('select requestId from cache_requeststock order by requestId')).flat()
   await rows(`insert into cache_requeststock (requestId) values (1), (2)`)
-  await rows(`insert into jobs (id, status, jobtypeid) values ('7', 9, 1), ('8', 11, 1), ('9', 4, 4)`)
+  await rows(`insert into jobs (id, status, jobtypeid) values ('7', 9, 1), ('8', 11, 1), ('9', 4, 4), ('4fb1_12_1', 9, 1)`)
   const listed = { RequestId: 2, VantroID: 7, Origin: 'R1', StockCode: 'T1', StockLongDescription: null, StockId: 7, Quantity: 1 }
   await answers('/LiveStockAPI/GetInvoiceRequestDepots', [{ Id: 12, BranchName: 'Northgate' }])
   await answers('/LiveStockAPI/GetRequestsByVehicle', [listed])
