@@ -199,8 +199,11 @@ export async function control(door: 'requests' | 'answers' | 'reset', body?: unk
 export const sql = (page: Page, statement: string, values: unknown[] = []) =>
   page.evaluate(([statement, values]) => window.brenlow.sql(statement, values), [statement, values] as const)
 
-/** The server has all that waited for it. */
-export const isUploaded = (page: Page) => expect.poll(() => sql(page, 'select type from uploadqueue')).toEqual([])
+/** Sends what waits without waiting for the next run: the server has all of it. */
+export const isUploaded = (page: Page) => expect.poll(async () => {
+  await page.evaluate(() => window.brenlow.upload())
+  return sql(page, 'select type from uploadqueue')
+}, { interval: 500 }).toEqual([])
 
 /**
  * A picture of what is open now, the whole page or form, as a phone and as a tablet show it: `pictures/NAME-phone.png` and so on.

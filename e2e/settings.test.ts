@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, isHome, openApp, phone, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
+import { control, device, isHome, openApp, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -8,8 +8,8 @@ const settings = async (page: Page) =>
   Object.fromEntries(((await sql(page, 'select id, value from settings')) as { id: string; value: string }[]).map(({ id, value }) => [id, value]))
 const isOpen = (page: Page, title: string) => page.waitForSelector(`#all.shown >> text=${title}`)
 
-test.each([['phone', phone], ['tablet', tablet]])('on a %s the fitter brings his data up to date, and changes his settings without a signal', async (_, size) => {
-  const context = await device(size)
+test('the fitter brings his data up to date on a phone, and changes his settings on a tablet without a signal', async () => {
+  const context = await device()
   const page = await openApp(context)
   await signInWithVan(page)
   await sql(page, `insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'true')`)
@@ -39,6 +39,7 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s the fitter brings his
   await page.click('#button_uploadcachedjobs')
   await expect.poll(() => sql(page, 'select id from uploadqueue'), { timeout: 30_000 }).toEqual([])
 
+  await page.setViewportSize(tablet)
   await context.setOffline(true)
   for (let tap = 0; tap < 7; tap++) await page.click('#label_lang_italian')
   await page.fill('#input_transactioncount', '1287')

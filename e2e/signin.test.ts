@@ -76,21 +76,23 @@ test('new data is declined or downloaded', async () => {
   ])
 })
 
-test.each([
-  ['max.orrin', 'This account is not active.'],
-  ['eva.lund', 'This account is currently locked to another device (Serial: KT-4410-77).', 'signin-refused'],
-  ['ned.garrow', /unsupported/i],
-  ['joy.marsh', 'Your account is locked to another device.', 'signin-locked'],
-  ['rob.tully', 'Internal Server Error. Code 500'],
-])('%s is refused', async (user, told, pictured = '') => {
+test('a fitter who is refused reads why, and another can sign in', async () => {
   const page = await openApp(await device())
-  await press(page, user)
-  await page.getByText(told).waitFor()
-  if (pictured) await picture(page, pictured)
-  const ok = page.getByRole('button', { name: 'OK' })
-  if (await ok.count()) await ok.click()
-  expect(await page.inputValue('#input_username')).toBe(user)
-  await page.waitForSelector('#button_signin:enabled')
+  for (const [user, told, pictured] of [
+    ['max.orrin', 'This account is not active.'],
+    ['eva.lund', 'This account is currently locked to another device (Serial: KT-4410-77).', 'signin-refused'],
+    ['ned.garrow', /unsupported/i],
+    ['joy.marsh', 'Your account is locked to another device.', 'signin-locked'],
+    ['rob.tully', 'Internal Server Error. Code 500'],
+  ] as const) {
+    await press(page, user)
+    await page.getByText(told).waitFor()
+    if (pictured) await picture(page, pictured)
+    const ok = page.getByRole('button', { name: 'OK' })
+    if (await ok.count()) await ok.click()
+    expect(await page.inputValue('#input_username')).toBe(user)
+    await page.waitForSelector('#button_signin:enabled')
+  }
 })
 
 test('the van is asked for until one is accepted, and known from then on', async () => {

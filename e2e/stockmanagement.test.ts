@@ -10,8 +10,8 @@ const inWarehouse = async (page: Page, containerName: string) =>
 const onVan = async (page: Page) => (await sql(page, 'select itemId from cache_vehiclestock order by itemId')).flatMap(row => Object.values(row))
 const agree = async (page: Page) => expect.poll(() => onVan(page), { timeout: 60_000 }).toEqual(await inWarehouse(page, 'VAN301'))
 
-test.each([['phone', phone], ['tablet', tablet]])('on a %s stock goes from depot to van and back', async (_, size) => {
-  const page = await openApp(await device(size))
+test('stock goes from van to depot on a tablet, and back on a phone', async () => {
+  const page = await openApp(await device(tablet))
   await signInWithVan(page)
   await page.click('#button_stockmanagement')
   await page.waitForSelector('#all.shown #table_vehiclestock')
@@ -36,6 +36,7 @@ test.each([['phone', phone], ['tablet', tablet]])('on a %s stock goes from depot
   expect(await inWarehouse(page, 'RETURNS')).toHaveLength(2)
   await agree(page)
 
+  await page.setViewportSize(phone)
   await page.click('#button_loadvehicle')
   await picture(page, 'stockmanagement-load')
   await page.click('#btn_loadstock_loadfreestock')

@@ -7,6 +7,7 @@ import { session } from '@/device/stores'
 import { openJob as takeInHand } from '@/jobs/currentJob'
 import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
 import { LoadJobDetails } from '@/server/jobs'
+import { duringUpload, UploadCachedData } from '@/upload/run'
 
 /** As a list of jobs does it, without what is asked before. */
 async function openJob(jobId: string) {
@@ -26,6 +27,7 @@ const door = {
   scanCode,
   openJob,
   openPage,
+  upload: () => duringUpload(() => UploadCachedData(async () => true)),
 }
 
 declare global {
