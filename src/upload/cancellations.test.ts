@@ -56,6 +56,12 @@ test('a refusal is none where the job is cancelled already: the answer before wa
   expect([await held(), prompts]).toEqual([[], []])
 })
 
+test.each([403, 404])('a job that the server no longer has for this fitter (%i) leaves the device with its cancellation', async status => {
+  for (const asked of [path, '/TabletAPI/GetJobDetails_ForJobId']) await control('answers', { path: asked, status })
+  await pass()
+  expect([await held(), prompts]).toEqual([[], []])
+})
+
 test('the work that was recorded on a job reaches the server before the job goes', async () => {
   await rows('delete from uploadqueue')
   await AddJobToUploadQueue('50001', false)

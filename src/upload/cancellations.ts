@@ -55,13 +55,13 @@ export async function ProcessCancelJobUpdate(item: QueuedItem): Promise<Outcome>
   return cancelled(item)
 }
 
-/** The answer to an earlier attempt can have been lost, and a job that the server has no more needs no cancelling. */
+/** The answer to an earlier attempt can have been lost, and a job that the server has no more, or has given to somebody else, needs no cancelling. */
 async function isClosedOnServer(jobId: string): Promise<boolean> {
   try {
     return (await LoadJobDetails(jobId)).jobStatusId === JobStatus.Cancelled
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
-    return error.status === 404 || error.status === 410
+    return [403, 404, 410].includes(error.status)
   }
 }
 
