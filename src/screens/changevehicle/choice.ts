@@ -35,6 +35,10 @@ export async function GetVehicleDataForSelected(vehicleId: string): Promise<Curr
   return vehicle
 }
 
+/** Of a page that has ended. One that was still being made, or has got the server's id since, is found in the search. */
+export const choiceThatStands = async (shown: ShownVehicle): Promise<ShownVehicle | null> =>
+  (shown.vehicleId && (await GetVehicleDataForSelected(shown.vehicleId)) ? shown : null)
+
 /** It takes the place of an earlier choice, whether or not it can be read. */
 export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname }: FoundVehicle, show: Show) {
   setChosenVehicle(null)

@@ -1,5 +1,4 @@
 import { sql } from 'kysely'
-import { shallowReactive } from 'vue'
 import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all } from '@/database/query'
@@ -19,10 +18,10 @@ export interface EditedAxle {
   numWheels: number
 }
 
-/** The axles as the fitter wants them, from the front. */
+/** The axles as the fitter wants them, from the front. Plain fields, as a draft keeps them. */
 export class EditedAxles {
-  readonly list = shallowReactive<EditedAxle[]>([])
-  private nextId = 0
+  list: EditedAxle[] = []
+  nextId = 0
 
   AddNewAxle(axleType: AxleType | undefined, numWheels: number) {
     this.list.push({ id: this.nextId++, axleType, numWheels })
