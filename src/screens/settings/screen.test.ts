@@ -42,6 +42,16 @@ test('while the server is looked for, the stored lists are asked for once, or no
   }
 })
 
+test('after an update the list says when it was', async () => {
+  await rows('update cache_lastupdated set lastupdated = null')
+  await press('#button_updatecacheddata')
+  const said = await found('#table_text_lastupdated_cache_casingdestinations')
+  expect(said.textContent).toBe('Not Cached')
+  ;(await found('.updatecheckbox[aria-label="Casing Destinations"]')).click()
+  await press('#button_cacheddata_update')
+  await soon(() => expect(said.textContent).toMatch(/^\d{4}\//))
+})
+
 test('a silent server holds back neither the settings nor the way out', async () => {
   const { visit } = page.value
   await rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
