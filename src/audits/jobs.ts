@@ -3,6 +3,8 @@ import { JobStatus, JobType, WorkItemType } from '@/database/kinds'
 import { CreateLogEntry, failure, timedFailure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
+import { localDateTimeText } from '@/device/clock'
+import { currentJob } from '@/jobs/currentJob'
 import { changeJob } from '@/jobs/updates'
 import { GetWorkitemsByJobId } from '@/jobs/workItems'
 import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/audits'
@@ -77,4 +79,17 @@ export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Quer
   const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
   if (!job?.starteddate || !job.completeddate) return
   await changeJob(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - job.starteddate) / 60_000)) }, failed, on)
+}
+
+/** What the inspection in hand says of itself and of its vehicle, as the fitter leaves it. */
+export async function recordInspection(kind: 'full' | 'quick', state: 'paused' | 'complete', tx: Queries) {
+  const { id, vehicle } = currentJob()
+  const isQuick = kind === 'quick'
+  const isComplete = state === 'complete'
+  await UpdateAuditVehicleData(vehicle!.vehicleId, vehicle!.locationid, isComplete ? localDateTimeText() : 'NULL', tx)
+  await UpdateVehicleAuditInspectType(id, !isQuick, isQuick, tx)
+  if (!isComplete) return
+  await SetEndDateForAuditChild(id, tx)
+  await SetTotalMinutesWorkedForAuditChild(id, tx)
+  await CompleteVehicleAudit(id, isQuick, !isQuick, tx)
 }

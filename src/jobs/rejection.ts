@@ -27,7 +27,7 @@ export const markJobRejected = (jobId: string, untold: Rejection | null, setting
   transaction(async tx => {
     const isLive = usesLiveStock(settings)
     await RejectLiveStock(jobId, tx)
-    if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, undefined, tx)
+    if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, tx)
     if (untold) await AddQueuedStatusUpdate(jobId, JobStatus.Rejected, { ...untold, transactionCount: isLive ? storedTransactionCount() : null }, tx)
     await DeleteJob_ForJobId(jobId, tx)
     await DeleteJobStockDepotsByJobId(jobId, tx)

@@ -16,7 +16,7 @@ import { changeJob, UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } fr
 export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on: Queries = database) =>
   transaction(async tx => {
     const jobId = String(job.jobId)
-    if (usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId }, undefined, tx)
+    if (usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId }, tx)
     await storeJob(job, tx)
     if (!usesLiveStock(settings)) await AddQueuedStatusUpdate(jobId, JobStatus.Accepted, {}, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Accepted, tx)

@@ -58,7 +58,7 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
         : { ...closed, status: JobStatus.Paused, VersionNumOnPause: device.get('app_version') })
       const held = await one(job, failure('UpdateJobLocalCopy', 'Failed to update job details', 202))
       if (!held) throw new Reported(`The device holds no job ${jobId}`)
-      if (isComplete && usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, undefined, tx)
+      if (isComplete && usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, tx)
     }, on)
   } catch (error) {
     throw told('Failed to update job details', error)

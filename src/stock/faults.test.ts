@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { breakAfter, keep, mend, rows, useMemory } from '~test/database'
 import type { WarehouseItem } from '@/server/stock'
 import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from './jobStock'
-import { moveJobStock } from './positions'
+import { UpdateWMSWheelPositions } from './positions'
 import { CancelLiveStock, ProcessJobStockCancellation, returnUnfittedTyres } from './returns'
 import { casingGoods, receiveItems, sendItems, stockGoods, type CasingCode, type StockCode } from './transfers'
 import { UpdateCache_VehicleStock } from './vanStock'
@@ -28,8 +28,8 @@ test.each([
   ['unfitted tyres go back', () => returnUnfittedTyres('7')],
   ['the job takes stock as a whole', () => ProcessLiveStockAdded_JobMain('7', [{ id: 3, itemId: 503, uniqueId: 903 }], live)],
   ['removed tyres become casings', () => ProcessCasingsToSend('7', live)],
-  ['two wheels change places', () => moveJobStock('7', [{ from: 'A1', to: 'B1' }, { from: 'B1', to: 'A1' }], live)],
-  ['the work of a wheel is deleted', () => moveJobStock('7', [{ from: 'A1', to: null }], live)],
+  ['two wheels change places', () => UpdateWMSWheelPositions('7', [{ from: 'A1', to: 'B1' }, { from: 'B1', to: 'A1' }], live)],
+  ['the work of a wheel is deleted', () => UpdateWMSWheelPositions('7', [{ from: 'A1', to: null }], live)],
   ['stock goes to another van', () => sendItems(stockGoods, [stockCode, { ...stockCode, iId: 502, uId: 902 }], otherVan)],
   ['a casing goes to another van', () => sendItems(casingGoods, [casingCode], otherVan)],
   ['stock comes from another van', () => receiveItems(stockGoods, [{ ...stockCode, iId: 504 }, { ...stockCode, iId: 506 }])],

@@ -31,6 +31,6 @@ export async function ProcessLiveStockAdded_JobMain(
   await transaction(async tx => {
     await UpdateMultipleVehicleStockJobDetails(picked, jobId, WHOLE_JOB, tx)
     await InsertLiveStockTransactions('MoveItem_Job', picked.map(({ id, itemId, uniqueId }) =>
-      ({ jobId, itemId, uniqueId, vehicleStockId: id, wheelPosition: WHOLE_JOB })), undefined, tx)
+      ({ jobId, itemId, uniqueId, vehicleStockId: id, wheelPosition: WHOLE_JOB })), tx)
   }, on)
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { moveJobStock, UpdateWMSWheelPositions } from './positions'
+import { UpdateWMSWheelPositions } from './positions'
 
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
@@ -23,7 +23,7 @@ beforeEach(async () => {
 })
 
 test('all stock of a wheel goes with its work, and the warehouse is told', async () => {
-  await UpdateWMSWheelPositions('C2', '7', 'A1', false, live)
+  await UpdateWMSWheelPositions('7', [{ from: 'A1', to: 'C2' }], live)
   expect(await stock()).toEqual([
     [1, '7', 'C2'], [2, '7', 'C2'], [3, '7', 'B1'], [4, '8', 'A1'], [5, '7', 'C2'], [6, '7', 'C2'], [7, '7', 'A1'], [8, '7', null],
   ])
@@ -37,7 +37,7 @@ test('all stock of a wheel goes with its work, and the warehouse is told', async
 })
 
 test('stock whose work is deleted is free on the van; what is being removed is not removed again', async () => {
-  await UpdateWMSWheelPositions(null, '7', 'A1', true, live)
+  await UpdateWMSWheelPositions('7', [{ from: 'A1', to: null }], live)
   expect(await stock()).toEqual([
     [1, null, null], [2, null, null], [3, '7', 'B1'], [4, '8', 'A1'], [5, '7', 'A1'], [6, '7', 'A1'], [7, '7', 'A1'], [8, '7', null],
   ])
@@ -50,7 +50,7 @@ test('stock whose work is deleted is free on the van; what is being removed is n
 })
 
 test('two wheels change places', async () => {
-  await moveJobStock('7', [{ from: 'A1', to: 'B1' }, { from: 'B1', to: 'A1' }, { from: 'B1', to: 'D1' }], live)
+  await UpdateWMSWheelPositions('7', [{ from: 'A1', to: 'B1' }, { from: 'B1', to: 'A1' }, { from: 'B1', to: 'D1' }], live)
   expect((await stock()).slice(0, 4)).toEqual([[1, '7', 'B1'], [2, '7', 'B1'], [3, '7', 'A1'], [4, '8', 'A1']])
   expect(await casings()).toEqual([[6, '7', 'B1'], [61, null, null], [71, '7', 'B1'], [72, '7', 'A1']])
 })
@@ -62,7 +62,7 @@ test.each([
 ])('nothing changes %s', async (_, settings, refusing) => {
   const before = [await stock(), await casings()]
   if (refusing) await rows(`create trigger refuse before ${refusing === 'cache_casings' ? 'update' : 'insert'} on ${refusing} begin select raise(abort, 'no'); end`)
-  const moved = UpdateWMSWheelPositions('C2', '7', 'A1', true, settings)
+  const moved = UpdateWMSWheelPositions('7', [{ from: 'A1', to: null }], settings)
   await (refusing ? expect(moved).rejects.toThrow() : moved)
   expect([await stock(), await casings()]).toEqual(before)
   expect(await told()).toEqual([])

@@ -29,19 +29,19 @@ async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, 
   const there = { jobId, itemId: item.itemId, wheelPosition }
   if ('casingStockId' in item) {
     await UpdateFittedCasingJobIdAndPosition(jobId, item.itemId!, wheelPosition, tx)
-    return InsertLiveStockTransaction({ ...there, type: 'MoveItem_Job_Casing', vehicleStockId: Number(item.itemId) }, undefined, tx)
+    return InsertLiveStockTransaction({ ...there, type: 'MoveItem_Job_Casing', vehicleStockId: Number(item.itemId) }, tx)
   }
   const { id, itemId, uniqueId } = item
   await UpdateVehicleStockJobIdAndPosition(jobId, id, wheelPosition, tx)
   if (!itemId) return UpdateAncillaryStockTransaction(id, wheelPosition, tx)
-  await InsertLiveStockTransaction({ ...there, type: 'MoveItem_WheelPosition', uniqueId, vehicleStockId: id }, undefined, tx)
+  await InsertLiveStockTransaction({ ...there, type: 'MoveItem_WheelPosition', uniqueId, vehicleStockId: id }, tx)
 }
 
 /**
- * Moves and returns all at once, each item by the position that it had before: two wheels can change places. Of several moves
- * from one position the first holds.
+ * The stock of wheels follows their work, all at once and each item by the position that it had before: two wheels can change places.
+ * Of several moves from one position the first holds.
  */
-export async function moveJobStock(jobId: string, moves: readonly StockMove[], settings: CompanySettings, on: Queries = database) {
+export async function UpdateWMSWheelPositions(jobId: string, moves: readonly StockMove[], settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings) || !moves.length) return
   await transaction(async tx => {
     const queuedCasings = await GetQueuedCasingByJobId(jobId, tx)
@@ -55,8 +55,3 @@ export async function moveJobStock(jobId: string, moves: readonly StockMove[], s
     }
   }, on)
 }
-
-/** The stock of one wheel position follows its work, or goes back to the van where the work is deleted. */
-export const UpdateWMSWheelPositions = (
-  newPosition: string | null, jobId: string, position: string, isDeleted: boolean, settings: CompanySettings, on: Queries = database,
-) => moveJobStock(jobId, [{ from: position, to: isDeleted ? null : newPosition }], settings, on)

@@ -26,12 +26,12 @@ export const returnToVan = (jobId: string, item: JobItem, on: Queries = database
     const back = { jobId, itemId: item.itemId, destination: device.get('currentVehicleContainer') }
     if ('casingStockId' in item) {
       await UpdateFittedCasingJobIdAndPosition(null, item.itemId!, null, tx)
-      return InsertLiveStockTransaction({ ...back, type: 'MoveItem_Job_Cancel', vehicleStockId: Number(item.itemId) }, undefined, tx)
+      return InsertLiveStockTransaction({ ...back, type: 'MoveItem_Job_Cancel', vehicleStockId: Number(item.itemId) }, tx)
     }
     const isAddOn = item.isAncillaryStock === 'true'
     if (!isAddOn) await ClearJobDataFromStockItem(item.id, tx)
     const type = isAddOn ? 'MoveItem_Job_RemoveNonStock' : 'MoveItem_Job_Cancel'
-    await InsertLiveStockTransaction({ ...back, type, uniqueId: item.uniqueId, vehicleStockId: item.id }, undefined, tx)
+    await InsertLiveStockTransaction({ ...back, type, uniqueId: item.uniqueId, vehicleStockId: item.id }, tx)
   }, on)
 
 /** All of it, in this order, or nothing. */

@@ -29,25 +29,22 @@ export interface StockMovement {
 export const storedTransactionCount = () => wholeNumber(device.get('wmsCurrentTransactionCount'))
 
 /** Records a movement that the warehouse is to hear of, with the queue item that tells it. */
-export const InsertLiveStockTransaction = (
-  movement: StockMovement, transactionCount: number | null = storedTransactionCount(), on: Queries = database,
-) => insert(movement, transactionCount, ['InsertLiveStockTransaction', 'Failed to insert live stock transaction.'], on)
+export const InsertLiveStockTransaction = (movement: StockMovement, on: Queries = database) =>
+  insert(movement, ['InsertLiveStockTransaction', 'Failed to insert live stock transaction.'], on)
 
 /** Several of one type, in this order, or none. */
-export const InsertLiveStockTransactions = (
-  type: StockTransactionType, movements: readonly Omit<StockMovement, 'type'>[], transactionCount = storedTransactionCount(), on: Queries = database,
-) => transaction(async tx => {
-  const told = ['InsertLiveStockTransactions', 'Failed to insert live stock transactions.'] as const
-  for (const movement of movements) await insert({ quantity: null, ...movement, type }, transactionCount, told, tx)
-}, on)
+export const InsertLiveStockTransactions = (type: StockTransactionType, movements: readonly Omit<StockMovement, 'type'>[], on: Queries = database) =>
+  transaction(async tx => {
+    const told = ['InsertLiveStockTransactions', 'Failed to insert live stock transactions.'] as const
+    for (const movement of movements) await insert({ quantity: null, ...movement, type }, told, tx)
+  }, on)
 
 /** The warehouse is to make a casing of a removed tyre. */
 export const CreateCasingTransaction = (queuedCasingId: number, jobId: string, on: Queries = database) =>
-  InsertLiveStockTransaction({ type: 'CreateCasing', jobId, itemId: queuedCasingId, uniqueId: 0 }, undefined, on)
+  InsertLiveStockTransaction({ type: 'CreateCasing', jobId, itemId: queuedCasingId, uniqueId: 0 }, on)
 
-async function insert(
-  { type, ...movement }: StockMovement, transactionCount: number | null, [location, description]: readonly [string, string], on: Queries,
-) {
+async function insert({ type, ...movement }: StockMovement, [location, description]: readonly [string, string], on: Queries) {
+  const transactionCount = storedTransactionCount()
   await transaction(async tx => {
     const row = tx.insertInto('livestock_transactions')
       .values({ ...movement, transactionType: type, createdDate: localDateTimeText(), transactionCount })

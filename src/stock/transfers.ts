@@ -126,7 +126,7 @@ export const sendItems = <Code>(goods: Goods<Code>, items: readonly Code[], { de
   transaction(async tx => {
     for (const code of items) {
       const vehicleStockId = await goods.leave(code, tx)
-      await InsertLiveStockTransaction({ type: 'MoveItem_UnloadVehicle', ...goods.item(code), destination, vehicleStockId }, undefined, tx)
+      await InsertLiveStockTransaction({ type: 'MoveItem_UnloadVehicle', ...goods.item(code), destination, vehicleStockId }, tx)
     }
   })
 
@@ -138,7 +138,7 @@ export const receiveItems = <Code extends ItemCode>(goods: Goods<Code>, items: r
       if (await goods.isOnVan(code, tx)) continue
       const vehicleStockId = await goods.arrive(code, tx)
       const destination = device.get('currentVehicleContainer')
-      await InsertLiveStockTransaction({ type: 'MoveItem_LoadVehicle', ...goods.item(code), destination, vehicleStockId }, undefined, tx)
+      await InsertLiveStockTransaction({ type: 'MoveItem_LoadVehicle', ...goods.item(code), destination, vehicleStockId }, tx)
     }
     return true
   })

@@ -47,8 +47,11 @@ const movements: Record<StockTransactionType, Omit<StockMovement, 'type'>> = {
   RejectInvoice: { jobId },
 }
 const types = Object.keys(movements) as StockTransactionType[]
-const record = (type: StockTransactionType, stamp: number | null = count, over = {}) =>
-  InsertLiveStockTransaction({ type, ...movements[type], ...over }, stamp)
+/** `stamp` is the van's count as the movement was made. */
+async function record(type: StockTransactionType, stamp: number | null = count, over = {}) {
+  await InsertLiveStockTransaction({ type, ...movements[type], ...over })
+  await rows('update livestock_transactions set transactionCount = ? where id = (select max(id) from livestock_transactions)', stamp)
+}
 
 const run = () => ProcessUploadQueue(async () => true)
 const calls = async () => (await asked()).map(({ path }) => path.split('/').at(-1)!)

@@ -65,8 +65,8 @@ export const AddNewJobToUploadQueue = (job: MadeJob, settings: CompanySettings =
     const stored = await one(row, failure('AddNewJobToUploadQueue', 'Failed to add new job to upload queue', 201, file))
     device.set('jobIdSuffix', String(nextSuffix() + 1))
     await AddQueueItem({ type: 'PendingNewJob', jobId: id, itemId: stored!.itemId }, tx)
-    const count = usesLiveStock(settings) ? storedTransactionCount() : null
-    if (count !== null && withInvoice.includes(job.jobTypeId)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId: id }, count, tx)
+    const hasVan = usesLiveStock(settings) && storedTransactionCount() !== null
+    if (hasVan && withInvoice.includes(job.jobTypeId)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId: id }, tx)
     return id
   }, on)
 

@@ -1,8 +1,5 @@
-import { localDateTimeText } from '@/device/clock'
 import type { ScreenName } from '@/device/page'
-import {
-  CompleteVehicleAudit, SetEndDateForAuditChild, SetTotalMinutesWorkedForAuditChild, UpdateAuditVehicleData, UpdateVehicleAuditInspectType,
-} from '@/audits/jobs'
+import { recordInspection } from '@/audits/jobs'
 import { transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { logInfo } from '@/database/log'
@@ -115,12 +112,6 @@ export async function completeJob({ settings, photos, mileageComment, picked }: 
   return { exit: 'completed' }
 }
 
-/** Where the audit has found the vehicle. */
-const seen = (lastInspected: string, tx: Queries) => {
-  const { vehicleId, locationid } = currentJob().vehicle!
-  return UpdateAuditVehicleData(vehicleId, locationid, lastInspected, tx)
-}
-
 export async function pauseJob(visit: Visit): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const { settings, inspection, picked, photos, mileageComment } = visit
@@ -129,8 +120,7 @@ export async function pauseJob(visit: Visit): Promise<Outcome> {
     const jobId = currentJob().id
     await pauseWith(jobId, settings, tx)
     if (inspection !== 'audit') return ProcessLiveStockAdded_JobMain(jobId, picked, settings, tx)
-    await seen('NULL', tx)
-    await UpdateVehicleAuditInspectType(jobId, true, false, tx)
+    await recordInspection('full', 'paused', tx)
   })
   await closed('Paused', currentJob().id)
   return { exit: inspection === 'audit' ? 'auditPaused' : 'paused' }
@@ -145,14 +135,7 @@ export async function completeInspection(visit: Visit): Promise<Outcome> {
   await closed('Paused', currentJob().id)
   const refusal = await AllRequiredDataEntered({ jobId: currentJob().id, settings, hasRegistrationPhoto: false })
   if (refusal) return { refusal }
-  await transaction(async tx => {
-    const jobId = currentJob().id
-    await SetEndDateForAuditChild(jobId, tx)
-    await SetTotalMinutesWorkedForAuditChild(jobId, tx)
-    await seen(localDateTimeText(), tx)
-    await UpdateVehicleAuditInspectType(jobId, true, false, tx)
-    await CompleteVehicleAudit(jobId, false, true, tx)
-  })
+  await transaction(tx => recordInspection('full', 'complete', tx))
   return { exit: 'auditPaused' }
 }
 

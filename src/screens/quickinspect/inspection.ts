@@ -1,9 +1,5 @@
-import { localDateTimeText } from '@/device/clock'
 import { cancelAuditJob } from '@/audits/closing'
-import {
-  CompleteVehicleAudit, PauseQuickInspectAudit, SetEndDateForAuditChild, SetTotalMinutesWorkedForAuditChild, UpdateAuditVehicleData,
-  UpdateVehicleAuditInspectType,
-} from '@/audits/jobs'
+import { PauseQuickInspectAudit, recordInspection } from '@/audits/jobs'
 import { transaction, type Queries } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
@@ -72,23 +68,13 @@ const CheckForWorkitems = async (jobId: string, tx: Queries) =>
   (await one(tx.selectFrom('workitems').select('id').where('jobid', '=', jobId).limit(1),
     failure('CheckForWorkItems', 'Failed to query workitems', 201, 'quickinspect'))) !== null
 
-/** Where the audit has found the vehicle. */
-const seen = (lastInspected: string, tx: Queries) => {
-  const { vehicleId, locationid } = currentJob().vehicle!
-  return UpdateAuditVehicleData(vehicleId, locationid, lastInspected, tx)
-}
-
 /** It goes to the server with its audit. Without any work it stays open, and the answer is false. */
 export const completeAuditInspection = (sheet: Sheet, on?: Queries) =>
   transaction(async tx => {
     await SaveDetails(sheet, tx)
     const jobId = currentJob().id
     if (!(await CheckForWorkitems(jobId, tx))) return false
-    await seen(localDateTimeText(), tx)
-    await SetEndDateForAuditChild(jobId, tx)
-    await SetTotalMinutesWorkedForAuditChild(jobId, tx)
-    await UpdateVehicleAuditInspectType(jobId, false, true, tx)
-    await CompleteVehicleAudit(jobId, true, false, tx)
+    await recordInspection('quick', 'complete', tx)
     await PauseQuickInspectAudit(jobId, tx)
     return true
   }, on)
@@ -96,8 +82,7 @@ export const completeAuditInspection = (sheet: Sheet, on?: Queries) =>
 export const pauseAuditInspection = (sheet: Sheet, on?: Queries) =>
   transaction(async tx => {
     await SaveDetails(sheet, tx)
-    await seen('NULL', tx)
-    await UpdateVehicleAuditInspectType(currentJob().id, false, true, tx)
+    await recordInspection('quick', 'paused', tx)
     await PauseQuickInspectAudit(currentJob().id, tx)
   }, on)
 

@@ -10,7 +10,7 @@ import {
   UNASSIGNED, UpdateWorkItemWheelPosition_ForParentItemId, UpdateWorkItemWheelPosition_ForWorkItemId, type WorkItem,
 } from '@/jobs/workItems'
 import type { CompanySettings } from '@/server/companySettings'
-import { moveJobStock } from '@/stock/positions'
+import { UpdateWMSWheelPositions } from '@/stock/positions'
 
 /** Chosen in place of a wheel. */
 export const DELETE = 'DELETE'
@@ -99,7 +99,7 @@ export const UpdateWorkItemWheelPositions = (chosen: readonly Chosen[], settings
       .where('id', 'in', chosen.map(({ id }) => id)).orderBy('id'),
     failure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem', 205))
     const moves = inOrder(chosen, stored)
-    await moveJobStock(jobId, moves.map(({ from, to }) => ({ from, to: to === UNASSIGNED ? null : to })), settings, tx)
+    await UpdateWMSWheelPositions(jobId, moves.map(({ from, to }) => ({ from, to: to === UNASSIGNED ? null : to })), settings, tx)
     for (const { workItemId, to } of moves) {
       if (to === null) {
         await DeleteWorkItem_ForWorkItemId(workItemId, true, tx)

@@ -97,7 +97,7 @@ export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Add
   if (entry.kind === 'tyre') await DeleteQueuedCasings(here(form), tx)
   if (entry.kind === 'tyre' || entry.kind === 'wheel') {
     const { id, itemId, uniqueId } = entry.item
-    await InsertLiveStockTransaction({ type: 'MoveItem_WheelPosition', itemId, uniqueId, jobId, vehicleStockId: id }, undefined, tx)
+    await InsertLiveStockTransaction({ type: 'MoveItem_WheelPosition', itemId, uniqueId, jobId, vehicleStockId: id }, tx)
     await returnToVan(jobId, entry.item, tx)
   } else {
     await ProcessJobStockCancellation(entry.item, jobId, tx)
@@ -108,7 +108,7 @@ export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Add
 /** All that stands at the wheel goes back to the van. */
 export const RemoveAllocatedStockByWorktypeChange = (form: WheelForm) => transaction(async tx => {
   const { jobId, position } = here(form)
-  await UpdateWMSWheelPositions(null, jobId, position, true, form.visit.settings, tx)
+  await UpdateWMSWheelPositions(jobId, [{ from: position, to: null }], form.visit.settings, tx)
   await follow(form, { chosenStock: [], ancillaryStockToRemove: [] }, tx)
 })
 

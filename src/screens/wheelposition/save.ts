@@ -148,7 +148,7 @@ async function UpdateWheelPositionForAllWorkItems({ work, visit }: WheelForm, { 
   const { changewheelposition, wheelpositionoverride: to } = work.values
   if (!changewheelposition || !to) return
   await UpdateWorkItemWheelPosition_ForWheelPosition(jobId, position, to, tx)
-  await UpdateWMSWheelPositions(to, jobId, position, false, visit.settings, tx)
+  await UpdateWMSWheelPositions(jobId, [{ from: position, to }], visit.settings, tx)
   await UpdateWorkItemPhotoPositions(position, to, jobId, visit.settings.AdditionalPhotosEnabled === true, tx)
 }
 
@@ -213,5 +213,5 @@ export const DeleteExistingDetails = (id: number, { position }: Wheel, settings:
     await remove('parentworkitemid', 'DeleteAllChildWorkItems', 'child work items')
     if (await hasWork(jobId, position, tx)) return
     await DeletePhotosByPositionAndJobId(jobId, position, tx)
-    await UpdateWMSWheelPositions(null, jobId, position, true, settings, tx)
+    await UpdateWMSWheelPositions(jobId, [{ from: position, to: null }], settings, tx)
   })

@@ -37,7 +37,7 @@ export function missingStock(form: WheelForm): StockRefusal | null {
 async function fit({ id, itemId, uniqueId, jobId: heldBy, wheelPosition: before }: VanStockItem, { jobId, position }: Wheel, tx: Queries) {
   await UpdateVehicleStockJobIdAndPosition(jobId, id, position, tx)
   const type = heldBy !== null && before === null ? 'MoveItem_WheelPosition' : 'MoveItem_Job'
-  await InsertLiveStockTransaction({ type, itemId, uniqueId, jobId, vehicleStockId: id, wheelPosition: position }, undefined, tx)
+  await InsertLiveStockTransaction({ type, itemId, uniqueId, jobId, vehicleStockId: id, wheelPosition: position }, tx)
 }
 
 async function AddLiveStock(form: WheelForm, wheel: Wheel, tx: Queries) {
@@ -47,21 +47,21 @@ async function AddLiveStock(form: WheelForm, wheel: Wheel, tx: Queries) {
   const { jobId, position } = wheel
   const itemId = fitted.item.itemId!
   await UpdateFittedCasingJobIdAndPosition(jobId, itemId, position, tx)
-  await InsertLiveStockTransaction({ type: 'MoveItem_Job_Casing', itemId, jobId, vehicleStockId: Number(itemId), wheelPosition: position }, undefined, tx)
+  await InsertLiveStockTransaction({ type: 'MoveItem_Job_Casing', itemId, jobId, vehicleStockId: Number(itemId), wheelPosition: position }, tx)
 }
 
 async function AddAdditionalLiveStock({ chosenStock }: WheelForm, { jobId, position }: Wheel, tx: Queries) {
   const items = ofKind(chosenStock, 'additional').map(({ item }) => item)
   await UpdateMultipleVehicleStockJobDetails(items, jobId, position, tx)
   await InsertLiveStockTransactions('MoveItem_Job', items.map(({ id, itemId, uniqueId, quantity }) =>
-    ({ itemId, uniqueId, jobId, vehicleStockId: id, wheelPosition: position, quantity })), undefined, tx)
+    ({ itemId, uniqueId, jobId, vehicleStockId: id, wheelPosition: position, quantity })), tx)
 }
 
 async function AddAncillaryLiveStock({ chosenStock }: WheelForm, { jobId, position }: Wheel, tx: Queries) {
   const items = ofKind(chosenStock, 'ancillary').map(({ item }) => ({ ...item, quantity: 1 }))
   const added = await InsertMultipleAncillaryItems(items, jobId, position, tx)
   await InsertLiveStockTransactions('MoveItem_Job_NonStock', added.map(({ newId }) =>
-    ({ itemId: 0, uniqueId: 0, jobId, vehicleStockId: newId, wheelPosition: position, quantity: 1 })), undefined, tx)
+    ({ itemId: 0, uniqueId: 0, jobId, vehicleStockId: newId, wheelPosition: position, quantity: 1 })), tx)
 }
 
 /** The rows stay until the warehouse has taken the items off the job. */
@@ -72,7 +72,7 @@ async function ProcessAncillaryStockRemoval({ ancillaryStockToRemove }: WheelFor
     const { id, itemId, uniqueId } = row
     await InsertLiveStockTransaction({
       type: 'MoveItem_Job_RemoveNonStock', itemId, uniqueId, destination: device.get('currentVehicleContainer'), jobId, vehicleStockId: id,
-    }, undefined, tx)
+    }, tx)
   }
 }
 
