@@ -24,7 +24,7 @@ beforeEach(async () => {
   await rows(`insert into cache_vehicledata (id, fleetid) values ('7', 100)`)
 })
 
-const toDo = async () => (await PopulateAuditsToDo()).map(({ jobId }) => jobId)
+const toDo = async () => (await PopulateAuditsToDo())?.map(({ jobId }) => jobId) ?? null
 const onHold = async () => (await PopulateAuditsOnHold('Paused')).map(({ jobId }) => jobId)
 const updates = () => rows('select jobid, statusid, comments from queue_statusupdates order by id')
 const offline = () => control('answers', { path: heartbeat, status: 0 })
@@ -32,7 +32,7 @@ const offline = () => control('answers', { path: heartbeat, status: 0 })
 test('audits to do are those of the server that are neither held, rejected nor deleted here', async () => {
   await answers(audits, [record(1, 4, 1), record(2, 5, 1), record(3, 4, 1), record(4, 4, 1, { fleetId: 99 }), record(5, 4, 9), record(6, 4, 1, { scheduledDate: null })])
   await rows(`insert into jobs (id, status, jobtypeid) values ('3', 1, 4)`)
-  const [first, last] = await PopulateAuditsToDo()
+  const [first, last] = (await PopulateAuditsToDo())!
   expect(first).toMatchObject({ jobId: '1', fleetName: "O'Dell [OD]", location: "Bob's yard", status: 'Allocated', scheduled: new Date('2026-12-28T08:00:00Z').toString() })
   expect([first!.planned.map(({ jobId }) => jobId), last]).toMatchObject([[2], { jobId: '6', scheduled: '', planned: [] }])
   await RejectAudit(first!, ' "No" ')
@@ -41,7 +41,7 @@ test('audits to do are those of the server that are neither held, rejected nor d
   await control('answers', { path: audits, status: 500 })
   await expect(PopulateAuditsToDo()).rejects.toMatchObject({ status: 500 })
   await offline()
-  expect(await toDo()).toEqual([])
+  expect(await toDo()).toBeNull()
 })
 
 test('on hold is what was begun here and has not ended, and then what only the server has paused', async () => {
@@ -63,7 +63,7 @@ test('nobody waits again for a server that is silent', async () => {
   await control('answers', { path: heartbeat, delay: 60_000 })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   silence.lasts = true
-  expect([await toDo(), await CheckForJobStatusDiscrepancy(), await onHold()]).toEqual([[], undefined, ['2']])
+  expect([await toDo(), await CheckForJobStatusDiscrepancy(), await onHold()]).toEqual([null, undefined, ['2']])
   vi.useRealTimers()
 })
 
@@ -77,7 +77,7 @@ test('what the server has paused is paused here too, but for what has ended here
 
 test('an audit is accepted as the server lists it, with what the device lacks of its vehicles', async () => {
   await answers(audits, [record(1, 4, 1), record(2, 5, 1), record(3, 5, 1, { vehicleId: 8 })])
-  const [audit] = await PopulateAuditsToDo()
+  const [audit] = (await PopulateAuditsToDo())!
   const accept = (isWanted = true) => AcceptAudit(audit!, async () => isWanted)
   openJob('50', 1)
   await answers(allocation, false)

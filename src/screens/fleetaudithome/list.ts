@@ -73,10 +73,10 @@ export const hideAudit = (auditId: string) => session.set('deletedAuditId', JSON
 /** What the server may still list, though it has ended for the fitter. Read before the server is asked. */
 const endedHere = async () => new Set([...(await GetIdsOfJobsEndedHere()), ...deletedAudits()])
 
-/** Empty without a connection: what was accepted is on hold. */
-export async function PopulateAuditsToDo(): Promise<AuditToDo[]> {
+/** Null without a connection: what was accepted is on hold. */
+export async function PopulateAuditsToDo(): Promise<AuditToDo[] | null> {
   const ended = await endedHere()
-  if (!(await isServerThere())) return []
+  if (!(await isServerThere())) return null
   const { parents, all } = await CheckForAcceptedAudits((await GetAllFleetAuditsToDo()).all)
   const records = new Map(parents.filter(({ jobId }) => !ended.has(String(jobId))).map(job => [String(job.jobId), job]))
   const rows = await rowsOf([...records.values()].map(job => ofServer(job, job.jobStatus_Display ?? '')))

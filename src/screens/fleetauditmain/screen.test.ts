@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { close, found, press, show, type } from '~test/page'
 import { page } from '@/device/page'
+import { prompts } from '@/device/prompts'
 import { openAudit, returnToAudit } from '@/jobs/currentJob'
 import FleetAuditMain from './FleetAuditMain.vue'
 
@@ -60,4 +61,14 @@ test('a vehicle that is added stands first, whatever page or search was open', a
   type(await found<HTMLInputElement>('#input_newsearch_reg'), 'zz99')
   await press('#button_newsearch_reg')
   await vi.waitFor(() => expect(plates().slice(0, 2)).toEqual(['ZZ99', 'B10']))
+})
+
+test('an audit that the office has taken back is told as a vehicle is chosen', async () => {
+  openAudit('7')
+  await open()
+  await rows(`delete from jobs where id = '7'`)
+  await press('.button_quickinspect')
+  await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'This audit (VantroID: 7) is no longer allocated to you.' }]))
+  prompts[0]!.answer(undefined as never)
+  await vi.waitFor(() => expect(page.value.screen).toBe('fleetaudithome'))
 })
