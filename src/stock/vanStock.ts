@@ -3,6 +3,7 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { insertRows, SqliteBatchTransaction } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, timedFailure } from '@/database/log'
 import { all, count, one, run } from '@/database/query'
 import { asSent, id, latest, rowsInPlace, type List } from '@/database/rows'
@@ -79,6 +80,19 @@ async function readUntold(tx: Queries) {
   }
 }
 
+/** Sold with a job that the server has yet to take: it is in no container any more, and the fitter needs it where he gets the job back. */
+async function readSold(tx: Queries) {
+  const failed = failure(location, 'Failed to read the stock that is sold', 205)
+  const jobs = await all(tx.selectFrom('livestock_transactions as movement').innerJoin('jobs', 'jobs.id', 'movement.jobId').select('jobs.id')
+    .where('transactionType', '=', 'CompleteInvoice').where('sent', '=', 'true').where('status', '!=', JobStatus.Sent), failed)
+  const ids = jobs.map(({ id }) => id)
+  const items = [
+    ...await all(tx.selectFrom('cache_vehiclestock').select('itemId').where('jobId', 'in', ids), failed),
+    ...await all(tx.selectFrom('cache_casings').select('itemId').where('jobId', 'in', ids), failed),
+  ]
+  return items.flatMap(({ itemId }) => Number(itemId) || [])
+}
+
 /**
  * Replaces all that the device holds of the van's stock and casings, or nothing. What a movement names that still waits for the
  * warehouse stays as the device has it: its row with its id, or gone. New rows have ids that no old one had.
@@ -91,7 +105,8 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
     details: `Time Stamp = ${localDateTimeText()}`,
   })
   await transaction(async tx => {
-    const { itemIds, addOnIds } = await readUntold(tx)
+    const { itemIds: untold, addOnIds } = await readUntold(tx)
+    const itemIds = [...untold, ...await readSold(tx)]
     const last = await one(tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
       failure(location, 'Failed to read the stock held', 205))
     const known = items.filter(({ ItemId }) => !itemIds.includes(ItemId))

@@ -3,6 +3,8 @@ import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
 import { transaction } from '@/database/connection'
+import { UpdateJobLocalCopy } from '@/jobs/updates'
+import { AddAncillaryStockToJob } from '@/stock/addOnItems'
 import type { CurrentVehicle } from '@/vehicles/current'
 import { moveHeldJob } from '@/vehicles/jobVehicle'
 import { AddCancelledJobToUploadQueue } from './cancellations'
@@ -146,7 +148,8 @@ test.each([['/TabletAPI/InitiateTabletJob', 'the job'], ['/TabletAPI/CreateVehic
     device.set('wmsCurrentTransactionCount', '12')
     const id = await makeJob({ vehicleId: path.endsWith('Vehicle') ? await AddNewVehicleToUploadQueue(vehicle) : '10001' }, liveStock)
     await AddQueuedStatusUpdate(id, 8)
-    await rows('update jobs set status = 11')
+    await AddAncillaryStockToJob({ stockId: 5, stockCode: 'NUT', stockLongDescription: null, quantity: 1 }, id, 'A1')
+    await UpdateJobLocalCopy(id, true, liveStock)
     await AddJobToUploadQueue(id, true)
     await control('answers', { path, status: 400 })
     const releaseAndRun = async () => {
@@ -154,12 +157,13 @@ test.each([['/TabletAPI/InitiateTabletJob', 'the job'], ['/TabletAPI/CreateVehic
       await run()
       return [(await rows('select status from jobs')).flat(), (await rows('select type from uploadqueue order by id')).flat()]
     }
-    expect(await releaseAndRun()).toEqual([[11], ['PendingNewJob', 'LiveStockTransaction', 'status', 'complete']])
+    expect(await releaseAndRun()).toEqual([[11], ['PendingNewJob', 'LiveStockTransaction', 'status', 'LiveStockTransaction', 'complete']])
     expect(await releaseAndRun()).toEqual([[9], ['PendingNewJob', 'LiveStockTransaction', 'status']])
+    expect(await rows('select transactionType from livestock_transactions')).toEqual([['AcceptInvoice']])
 
     await AddCancelledJobToUploadQueue(id)
     expect(await releaseAndRun()).toEqual([[], []])
-    for (const table of ['pending_newjobs', 'pending_newvehicles', 'queue_statusupdates', 'queue_jobs', 'queue_cancellations', 'livestock_transactions']) {
+    for (const table of ['pending_newjobs', 'pending_newvehicles', 'queue_statusupdates', 'queue_jobs', 'queue_cancellations', 'livestock_transactions', 'cache_vehiclestock']) {
       expect(await rows(`select '${table}' from ${table}`)).toEqual([])
     }
   })

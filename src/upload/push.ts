@@ -13,6 +13,7 @@ import {
 import { CallFailed, inPassing } from '@/server/failures'
 import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
+import { callOffCompletion } from '@/stock/transactions'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { newVehicleState } from './newVehicles'
@@ -122,6 +123,7 @@ export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome>
       await AddQueuedStatusUpdate(jobId, JobStatus.Paused, { comments: 'Job upload failed' }, tx)
       await SetJobStatusToPaused_ForJobId(jobId, tx)
       await UpdateJobSyncedStatus_ForJobId(jobId, false, tx)
+      await callOffCompletion(jobId, tx)
       await reopenAudit(jobId, tx)
       const text = await givenUpText(item, tx)
       whenCommitted(() => void alert(text))

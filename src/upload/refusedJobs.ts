@@ -2,6 +2,8 @@ import type { Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { SetJobStatusToPaused_ForJobId, UpdateJobSyncedStatus_ForJobId } from '@/jobs/updates'
+import { DeleteAncillaryItemsByJobId } from '@/stock/addOnItems'
+import { callOffCompletion } from '@/stock/transactions'
 import { deleteCancelledJob } from './cancellations'
 import { dropCopies } from './snapshots'
 
@@ -17,12 +19,14 @@ async function forgetNewJob(jobId: string, tx: Queries) {
     await run(tx.deleteFrom(table).where('jobid', '=', jobId), failed)
   }
   await run(tx.deleteFrom('livestock_transactions').where('jobId', '=', jobId), failed)
+  await DeleteAncillaryItemsByJobId(jobId, tx)
   await run(tx.deleteFrom('pending_newjobs').where('id', '=', jobId), failed)
 }
 
 /** A completed job can't be opened: the fitter finds it on hold, and can choose another vehicle, complete it again or cancel it. */
 async function giveBack(jobId: string, tx: Queries) {
   await dropCopies(jobId, 'complete', failed, tx)
+  await callOffCompletion(jobId, tx)
   await SetJobStatusToPaused_ForJobId(jobId, tx)
   await UpdateJobSyncedStatus_ForJobId(jobId, false, tx)
 }
