@@ -49,7 +49,7 @@ export async function UpdateJobsOnHoldCounter(counters: Counters) {
   counters.onHold = onHold
 }
 
-const begun = [JobStatus.Paused, JobStatus.Completed, JobStatus.Sent]
+const begun = [JobStatus.Paused, JobStatus.Sent]
 
 /** New jobs are heard, but not the first ones. */
 export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: boolean) {
@@ -60,8 +60,10 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
   }
   const before = counters.toDo
   const available = await GetListOfAvailableJobIds(false)
-  const begunHere = [...(await GetListOfJobIds_ForListOfStatusIds(begun)), ...(await GetIdsOfJobsOnHold())]
-  counters.toDo = available.filter(id => !begunHere.includes(id)).length
+  const others = new Set([
+    ...(await GetListOfJobIds_ForListOfStatusIds(begun)), ...(await GetIdsOfJobsOnHold()), ...(await GetIdsOfJobsEndedHere()),
+  ])
+  counters.toDo = available.filter(id => !others.has(id)).length
   if (audioAlert && before && counters.toDo > before) await beep()
 }
 
