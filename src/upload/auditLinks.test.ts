@@ -17,6 +17,7 @@ test.each([
   ['waits until the server knows its audit', '4fb1_2', true, undefined, 1],
   ['waits without an audit', 'null', true, undefined, 1],
   ['is tried again where the server says no', '50004', false, '50004', 1],
+  ['is dropped with its audit', '4fb1_3', true, undefined, 0],
   ['is dropped with its inspection', null, true, undefined, 0],
 ])('the link of an inspection %s', async (_, parent, answer, sent, left) => {
   if (parent) await rows(`insert into jobs (id, parentjobid) values ('50005', ?)`, parent)

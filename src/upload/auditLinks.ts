@@ -1,7 +1,8 @@
 import { database } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
-import { GetPendingJob, GetServerJobId } from '@/jobs/lookups'
+import { isSet } from '@/database/text'
+import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
 import { SetParentJobId } from '@/server/jobs'
 import { keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
 
@@ -16,7 +17,12 @@ export async function ProcessNewInspectionAuditId({ jobid }: QueuedItem): Promis
     void logInfo({ file, location, description: `No inspection job ${jobid}, removing main upload queue item` })
     return remove()
   }
-  const auditId = await GetServerJobId(inspection.parentjobid)
-  if (!auditId) return (await GetPendingJob(inspection.parentjobid ?? '')) ? keep : tryAgain
+  const { parentjobid } = inspection
+  const auditId = await GetServerJobId(parentjobid)
+  if (!auditId) {
+    if (await GetPendingJob(parentjobid ?? '')) return keep
+    // The office can have cancelled the audit: it has left the device.
+    return isSet(parentjobid) && !(await CheckIfJobExists(parentjobid!)) ? remove() : tryAgain
+  }
   return (await SetParentJobId(jobid, auditId)) ? taken() : tryAgain
 }
