@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
 import { ReloadVan } from '@/stock/vanReload'
-import { logFault } from './actions'
+import { isSettled, logFault } from './actions'
 import { useList } from './list'
 import type { Screen } from './screen'
 
@@ -12,7 +12,7 @@ export function useVanList<Row>(screen: Pick<Screen, 'name'>, read: () => Promis
   return {
     list,
     isReloading: computed(() => reloads.value > 0),
-    /** Never fails. Gives why nothing came, or null. */
+    /** Never fails. Gives null, or why nothing came: nothing where only the log can say. */
     async reload(): Promise<string | null> {
       reloads.value++
       try {
@@ -20,7 +20,7 @@ export function useVanList<Row>(screen: Pick<Screen, 'name'>, read: () => Promis
         return await bring()
       } catch (error) {
         logFault(screen.name, 'reload', error)
-        return null
+        return isSettled(error) ? null : ''
       } finally {
         await list.renew()
         reloads.value--

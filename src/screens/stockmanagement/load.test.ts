@@ -5,7 +5,7 @@ import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
 import { RefreshRequests } from './collections'
-import { findRequest, findScanned, findStockCodes, LoadVehicle, mismatches, type StockRequest } from './load'
+import { findRequest, findScanned, findStockCodes, isFull, LoadVehicle, mismatches, type StockRequest } from './load'
 
 const item = (ItemId: number, StockCode = 'T1', given: Partial<WarehouseItem> = {}): WarehouseItem => ({
   ItemId, UniqueId: ItemId + 100, StockId: 7, StockCode, StockLongDescription: null, Barcode: `STK:7:${ItemId + 100}`, StockType: null, OtcReference: 0, VantroID: 0, ...given,
@@ -40,6 +40,11 @@ test('a scan collects for the first request that names its stock', async () => {
   ])
   expect(mismatches([{ item: item(1), collected: 1 }, { item: item(1), request: request(1), collected: 1 }, { item: item(1), request: request(2, 3), collected: 1 }]))
     .toHaveLength(1)
+})
+
+test('a request without a quantity is never full, and always as asked for', () => {
+  const entry = { item: item(1), request: { ...request(1), quantity: null }, collected: 2 }
+  expect([isFull(entry), mismatches([entry])]).toEqual([false, []])
 })
 
 test('what the van takes is stored under its new number, a request is picked; a refusal stops neither', async () => {

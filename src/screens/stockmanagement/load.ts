@@ -54,11 +54,14 @@ export async function findRequest(open: readonly StockRequest[], code: string): 
   return request ?? `Unable to Find Stock Matching ${label ? 'Barcode' : 'Stock Code'} ${code}`
 }
 
-export const isFull = ({ request, collected }: LoadEntry) => collected >= Number(request?.quantity)
+/** A request may name no quantity: then there is no limit, and none that could be missed. */
+const isCounted = ({ request }: LoadEntry) => isSet(request?.quantity)
+
+export const isFull = (entry: LoadEntry) => isCounted(entry) && entry.collected >= Number(entry.request!.quantity)
 
 /** What was not collected as it was asked for. */
 export const mismatches = (entries: readonly LoadEntry[]) =>
-  entries.filter(({ request, collected }) => request && collected !== Number(request.quantity))
+  entries.filter(entry => isCounted(entry) && entry.collected !== Number(entry.request!.quantity))
 
 function writeOf({ item, request, collected }: LoadEntry, depotId: string): DirectWrite {
   const ContainerName = device.get('currentVehicleContainer')

@@ -53,4 +53,5 @@ test('Back pauses the job without a question, and only leaves one that could not
   back.now()
   await vi.waitFor(() => expect(page.value.screen).toBe('home'))
   expect([await queue(), await rows('select status from jobs')]).toEqual([[['pause']], [[9]]])
+  expect(await rows(`select id from log where location = 'button_pause'`)).toEqual([])
 })

@@ -53,10 +53,10 @@ export async function completeJob(form: SupplyForm, settings: CompanySettings, i
   return true
 }
 
-export async function pauseJob(form: SupplyForm, settings: CompanySettings, store: Store) {
+export async function pauseJob(form: SupplyForm, settings: CompanySettings, store: Store, logs = true) {
   if (await isCurrentJobRejected()) return
   await store(tx => close(form, settings, { isComplete: false }, tx))
-  await closed('Paused', 'button_pause')
+  if (logs) await closed('Paused', 'button_pause')
 }
 
 /** For jobs of the office. */
