@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
+import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { close, found, press, show, type } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
-import { openAudit, returnToAudit } from '@/jobs/currentJob'
+import { openAudit, openIndividualInspection, returnToAudit } from '@/jobs/currentJob'
 import FleetAuditMain from './FleetAuditMain.vue'
 
 const scrollTo = vi.fn()
@@ -71,4 +72,29 @@ test('an audit that the office has taken back is told as a vehicle is chosen', a
   await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'This audit (VantroID: 7) is no longer allocated to you.' }]))
   prompts[0]!.answer(undefined as never)
   await vi.waitFor(() => expect(page.value.screen).toBe('fleetaudithome'))
+})
+
+test('where the server refuses the inspection of a vehicle, it need not be searched again', async () => {
+  useBackOffice()
+  await control('answers', { path: '/TabletAPI/InitiateTabletJob', status: 400, times: 1 })
+  await rows(`insert into cache_companydata (id, name) values (3, 'Ours')`)
+  await rows(`insert into cache_fleetdata (id, fullname, companyid) values (100, 'Corley', 3)`)
+  await rows(`insert into cache_locations (id, fleetid, locationname) values (12, 100, 'Yard')`)
+  await rows(`update cache_vehicledata set companyid = 3`)
+  openIndividualInspection()
+  close()
+  show(FleetAuditMain)
+  await found('#all.shown')
+  await press('#button_select_fleet')
+  type(await found<HTMLInputElement>('#input_newsearch_fleet'), 'corley')
+  await press('.company')
+  await press('.fleet')
+  await press('#btn_new_search_vehicle')
+  type(await found<HTMLInputElement>('#input_newsearch_reg'), 'b10')
+  await press('#button_newsearch_reg')
+  await press('.holder')
+  await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'Failed to initialise new job - please try again later' }]))
+  prompts[0]!.answer(undefined as never)
+  await press('.holder')
+  await vi.waitFor(() => expect(page.value.screen).toBe('job-main'))
 })
