@@ -56,20 +56,20 @@ test('a vehicle whose making was not heard of is looked for before it is made ag
   for (const path of [create, lookUp]) await control('answers', { path, status: 0 })
   await run()
   await run()
-  expect(await calls('CreateVehicle')).toHaveLength(3)
+  expect(await calls('CreateVehicle')).toHaveLength(1)
   await control('answers', { path: lookUp, body: { vehicleId: 10_900 } })
   await run()
   expect([await calls('CreateVehicle'), await rows('select id from pending_newvehicles')]).toEqual([[], []])
 })
 
-test.each([[503, 'false', false], [404, 'true', true]])(
-  'where the search for a vehicle is answered by %i it is held: %s; jobs of others go', async (status, held, suspends) => {
+test.each([[503, 1, 'false', false], [404, 3, 'true', true]])(
+  'where the search for a vehicle is answered by %i it is made %i times, and held: %s; jobs of others go', async (status, times, held, suspends) => {
     await AddNewJobToUploadQueue({ ...job, vehicleId: await AddNewVehicleToUploadQueue(vehicle) })
     await AddNewJobToUploadQueue({ ...job, vehicleId: 'T9' })
     await control('answers', { path: create, status: 500 })
     await control('answers', { path: lookUp, status })
     await run()
-    expect(await calls('CreateVehicle')).toHaveLength(3)
+    expect(await calls('CreateVehicle')).toHaveLength(times)
     expect((await rows('select holdinqueue from pending_newvehicles union all select holdinqueue from uploadqueue')).flat())
       .toEqual([held, held])
     expect(await rows(`select id from log where description like 'Suspending uploads of data relating to jobs %_1'`)).toHaveLength(suspends ? 1 : 0)

@@ -128,9 +128,10 @@ async function makeVehicle(vehicle: NewVehicle): Promise<number | 'refused' | 'u
       if (!(error instanceof CallFailed)) throw error
       if (!isUncertain(error)) return isRefusal(error) ? 'refused' : 'unreached'
       logFailed(vehicle, error.status)
+      // Where the server does not say either, the next run looks it up first: made once more, it would be there twice.
       const known = await lookUp(vehicle)
-      if (typeof known === 'number') return known
-      if (attempt === tries) return known === null && isRefusal(error) ? 'refused' : 'unreached'
+      if (known !== null) return known
+      if (attempt === tries) return isRefusal(error) ? 'refused' : 'unreached'
     }
   }
 }
