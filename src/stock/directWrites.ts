@@ -41,19 +41,22 @@ async function sendOne(file: string, { location, send, fields, follows, logsAnsw
 
 /**
  * Sends one after the other, and tells the fitter of each refusal. It goes on with the next one, unless the first refusal is to end it;
- * a warehouse that stays silent ends it too.
+ * a warehouse that stays silent ends it too. Gives what was taken.
  */
-export async function sendEach(file: string, writes: readonly DirectWrite[], { stopsAtRefusal = false } = {}) {
+export async function sendEach(file: string, writes: readonly DirectWrite[], { stopsAtRefusal = false } = {}): Promise<DirectWrite[]> {
+  const taken: DirectWrite[] = []
   let silences = 0
   for (const write of writes) {
     try {
       await sendOne(file, write)
+      taken.push(write)
       silences = 0
     } catch (error) {
       if (!(error instanceof CallFailed)) throw error
       await alert(stockFailureText(error))
       silences = error.unanswered ? silences + 1 : 0
-      if (stopsAtRefusal || silences === mostSilences) return
+      if (stopsAtRefusal || silences === mostSilences) break
     }
   }
+  return taken
 }

@@ -55,7 +55,7 @@ test('what the van takes is stored under its new number, a request is picked; a 
   const load = LoadVehicle([1, 2].map(id => ({ item: item(id), collected: 1 })).concat({ item: item(3), request: request(2, 4), collected: 3 } as never), '12')
   await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'No' }]))
   prompts[0]!.answer(undefined as never)
-  await load
+  expect((await load).map(({ item }) => item.ItemId)).toEqual([2, 3])
   expect(await rows('select itemId, uniqueId, jobId from cache_vehiclestock')).toEqual([[900, 102, null]])
   expect(await rows('select requestId, hasStockBeenPicked from cache_requeststock')).toEqual([[1, 'false'], [2, 'true']])
   expect((await asked()).at(-1)!.body).toEqual({
