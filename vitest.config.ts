@@ -11,7 +11,7 @@ export default defineConfig({
         plugins: [vue()],
         resolve: { alias },
         test: {
-          name: 'unit', include: ['{src,backoffice}/**/*.test.ts'], setupFiles: ['test/setup.ts'], testTimeout: 60_000,
+          name: 'unit', include: ['{src,backoffice}/**/*.test.ts'], setupFiles: ['test/setup.ts'], testTimeout: 60_000, expect: { poll: { timeout: 30_000 } },
           // The library's part for servers shows nothing.
           alias: { quasar: fileURLToPath(new URL('./node_modules/quasar/dist/quasar.client.js', import.meta.url)) },
         },

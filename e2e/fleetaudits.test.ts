@@ -83,7 +83,7 @@ test('an audit of the server is accepted, left and resumed; one made on a device
   await page.locator('#table_audit_jobsonhold > li').first().waitFor()
   expect(await madeHere.count()).toBe(0)
   const onServer = () => ask<{ jobId: number; jobStatus_Display: string }[]>(page, '/TabletAPI/GetAllFleetAuditJobs_ForFitter')
-  await expect.poll(async () => (await onServer()).find(({ jobId }) => jobId === 50_052)?.jobStatus_Display, { timeout: 60_000 }).toBe('Cancelled')
+  await expect.poll(async () => (await onServer()).find(({ jobId }) => jobId === 50_052)?.jobStatus_Display).toBe('Cancelled')
 
   await page.locator('.button_todo_accept').first().click()
   await page.click('#button_areyousure_accept_yes')

@@ -37,7 +37,7 @@ test('the fitter brings his data up to date on a phone, and changes his settings
   await page.click('#button_releasehelditems')
   await page.waitForFunction(() => document.querySelector<HTMLInputElement>('#input_numberofhelditems')!.value === '0')
   await page.click('#button_uploadcachedjobs')
-  await expect.poll(() => sql(page, 'select id from uploadqueue'), { timeout: 30_000 }).toEqual([])
+  await expect.poll(() => sql(page, 'select id from uploadqueue')).toEqual([])
 
   await page.setViewportSize(tablet)
   await context.setOffline(true)

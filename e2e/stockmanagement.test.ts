@@ -8,7 +8,7 @@ const inWarehouse = async (page: Page, containerName: string) =>
   (await itemsIn(page, containerName)).filter(({ IsCasing }) => !IsCasing).map(({ ItemId }) => ItemId).sort()
 
 const onVan = async (page: Page) => (await sql(page, 'select itemId from cache_vehiclestock order by itemId')).flatMap(row => Object.values(row))
-const agree = async (page: Page) => expect.poll(() => onVan(page), { timeout: 60_000 }).toEqual(await inWarehouse(page, 'VAN301'))
+const agree = async (page: Page) => expect.poll(() => onVan(page)).toEqual(await inWarehouse(page, 'VAN301'))
 
 test('stock goes from van to depot on a tablet, and back on a phone', async () => {
   const page = await openApp(await device(tablet))

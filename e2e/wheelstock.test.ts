@@ -9,11 +9,12 @@ useBrowser()
 /** Its tyre is on the van. */
 const jobId = '50008'
 
-/** Beside the tyre, for a fit. */
+/** Beside the tyre, for a fit; a casing has its serial number already. */
 async function fillWheel(page: Page) {
   await page.click('#btn30MinRetorque_no')
   await page.click('#btnWheelRemoved_no')
-  for (const key of ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber']) if (await page.isEnabled(`#input_${key}`, { timeout: 500 }).catch(() => false)) await page.fill(`#input_${key}`, '12')
+  const fields = ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber'].map(name => `#input_${name}:enabled`)
+  for (const field of await page.locator(fields.join()).all()) await field.fill('12')
 }
 
 async function save(page: Page) {

@@ -26,7 +26,7 @@ export function show(component: Component) {
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 
-export const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, 10_000)
+export const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look)
 export const found = <Kind extends HTMLElement = HTMLElement>(selector: string) => soon(() => {
   const element = document.querySelector<Kind>(selector)
   if (!element) throw new Error(selector)

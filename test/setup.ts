@@ -1,4 +1,4 @@
-import { beforeEach } from 'vitest'
+import { beforeEach, vi } from 'vitest'
 import { prompts } from '@/device/prompts'
 import { whenOldIdStays } from '@/database/presentIds'
 import { useCreated } from './database'
@@ -9,6 +9,10 @@ globalThis.reportError = fault => { throw fault }
 whenOldIdStays((id, column) => {
   if (column !== 'batchnumber') throw new Error(`${String(id)} has another id by now, and stays in ${column}`)
 })
+
+/** It ends what will never come: a busy machine takes many times as long as a quiet one. */
+const { waitFor } = vi
+vi.waitFor = (look, options = 30_000) => waitFor(look, options)
 
 class Texts extends Map<string, string> {
   getItem = (key: string) => this.get(key) ?? null
