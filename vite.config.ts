@@ -41,7 +41,10 @@ export default defineConfig({
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 1000,
-    // They stay as they are in most new versions: what is on the device already is not downloaded again.
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'libraries', test: /node_modules\/(@?vue|@?quasar|kysely)\// }] } } },
+    rolldownOptions: {
+      checks: { pluginTimings: false },
+      // They stay as they are in most new versions: what is on the device already is not downloaded again.
+      output: { codeSplitting: { groups: [{ name: 'libraries', test: /node_modules\/(@?vue|@?quasar|kysely)\// }] } },
+    },
   },
 })
