@@ -4,9 +4,9 @@ import { CacheNewStatusUpdate, DeleteQueuedFitterStatusUpdate, GetTabletStatusUp
 
 test('each report is a record of its own with a queue item; the start clears those that were sent', async () => {
   await rows(`insert into uploadqueue (id, type, jobid, itemid) values (40, 'status', '7', 2)`)
-  await CacheNewStatusUpdate('7', 23, '2026-07-01T09:30', 'null', null)
-  await CacheNewStatusUpdate('7', 23, '2026-07-01T10:15', `Flat on the "ring road", can't move%27`, 4)
-  await CacheNewStatusUpdate('8', 24, 'null', '', null)
+  await CacheNewStatusUpdate('7', 23, { eta: '2026-07-01T09:30' })
+  await CacheNewStatusUpdate('7', 23, { eta: '2026-07-01T10:15', comments: `Flat on the "ring road", can't move%27`, reasonId: 4 })
+  await CacheNewStatusUpdate('8', 24, { comments: '' })
   expect(await GetTabletStatusUpdatesByJobId('7')).toMatchObject([
     { id: 1, statusId: 23, eta: '2026-07-01T09:30', comments: 'null', reasonId: null, statusSent: 'false', depotId: null },
     { id: 2, eta: '2026-07-01T10:15', comments: 'Flat on the %22ring road%22, can%27t move%27', reasonId: 4 },
@@ -25,7 +25,7 @@ test.each([
   ['cache_statusupdates', 'CacheNewStatusUpdate'], ['uploadqueue', 'AddQueueItem'], ['tabletdetails', 'UpdateTabletSyncedStatus'],
 ])('a report that does not reach %s is none', async (table, location) => {
   await rows(`create trigger refuse before insert on ${table} begin select raise(abort, 'no'); end`)
-  await expect(CacheNewStatusUpdate('7', 24, 'null', '', null)).rejects.toThrow()
+  await expect(CacheNewStatusUpdate('7', 24, { comments: '' })).rejects.toThrow()
   expect(await rows('select id from cache_statusupdates union all select id from uploadqueue')).toEqual([])
   expect(await rows('select location from log')).toEqual([[location]])
 })

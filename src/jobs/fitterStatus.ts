@@ -5,12 +5,19 @@ import { all, one, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
 
-/**
- * Stores what the fitter reports of an accepted job, with the queue item that tells the server. The time is the fitter's
- * own; without a time or a comment the text is "null". A job that the device does not hold yet takes the site condition from here.
- */
+interface Report {
+  /** The fitter's own time. */
+  eta?: string
+  comments?: string
+  /** Why he is late. */
+  reasonId?: number
+  /** A job that the device does not hold yet takes it from here. */
+  siteCondition?: string
+}
+
+/** Stores what the fitter reports of an accepted job, with the queue item that tells the server. */
 export const CacheNewStatusUpdate = (
-  jobId: string, statusId: number, eta: string, comments: string, reasonId: number | null, siteCondition: string | null = null, on: Queries = database,
+  jobId: string, statusId: number, { eta = 'null', comments = 'null', reasonId, siteCondition }: Report, on: Queries = database,
 ) =>
   transaction(async tx => {
     const row = tx.insertInto('cache_statusupdates').values({

@@ -32,8 +32,8 @@ test.each([
 
 test('a started job stands on hold until it ends; the reports of the way go with the start, but for those not sent', async () => {
   await accept()
-  await CacheNewStatusUpdate(jobId, 23, '2026-12-23T09:30', 'null', null)
-  await CacheNewStatusUpdate(jobId, 25, '2026-12-23T12:30', '', null)
+  await CacheNewStatusUpdate(jobId, 23, { eta: '2026-12-23T09:30' })
+  await CacheNewStatusUpdate(jobId, 25, { eta: '2026-12-23T12:30', comments: '' })
   await rows(`delete from uploadqueue where type = 'status' or itemid = 1`)
   await markStarted(jobId, [{ questionId: 3, questionType: 1, questionIsParent: true, isYesSelected: true }])
   expect(await held()).toEqual([4, 'true', 1])

@@ -138,7 +138,7 @@ const kinds: Record<string, Kind> = {
   },
   'a fitter\'s report': {
     ...status('cache_statusupdates'),
-    queue: () => CacheNewStatusUpdate(jobId, 24, 'null', 'null', null),
+    queue: () => CacheNewStatusUpdate(jobId, 24, {}),
     outcomes: [
       [[0, 500, 502, 503, 504], [[['fitterStatus', 'false']], 1]],
       [[400, 403, 404, 409, 410, 417, 418], [[], 1]],

@@ -44,10 +44,10 @@ test('the server hears of a start and a rejection in their order; a job has star
 })
 
 test('reports of the fitter go with his own times, and stay for the list of jobs', async () => {
-  await CacheNewStatusUpdate('50001', 23, '2026-07-01T09:30', 'null', null)
-  await CacheNewStatusUpdate('50001', 23, '2026-07-01T10:15', `Can't move`, 4)
-  await CacheNewStatusUpdate('50001', 24, 'null', 'null', null)
-  await CacheNewStatusUpdate('50001', 25, '2026-07-01T12:00', 'null', null)
+  await CacheNewStatusUpdate('50001', 23, { eta: '2026-07-01T09:30' })
+  await CacheNewStatusUpdate('50001', 23, { eta: '2026-07-01T10:15', comments: `Can't move`, reasonId: 4 })
+  await CacheNewStatusUpdate('50001', 24, {})
+  await CacheNewStatusUpdate('50001', 25, { eta: '2026-07-01T12:00' })
   await rows(`update cache_statusupdates set createdDate = '2026-07-01T08:00:00.000Z'`)
   const plain = {
     jobId: '50001', comments: '', depotId: '', createdDate: '2026-07-01T08:00:00.000Z', eta: '', longitude: '0', lattitude: '0', etaToSite: '',
@@ -63,7 +63,7 @@ test('reports of the fitter go with his own times, and stay for the list of jobs
 })
 
 test('a report that was cleared away is dropped', async () => {
-  await CacheNewStatusUpdate('50001', 24, 'null', 'null', null)
+  await CacheNewStatusUpdate('50001', 24, {})
   await rows('delete from cache_statusupdates')
   expect(await sent()).toEqual([])
   expect(await rows('select id from uploadqueue')).toEqual([])

@@ -98,14 +98,14 @@ export function faultOf(time: string): TimeFault | null {
   return Number.isNaN(read) ? 'invalid' : read > Date.now() ? null : 'earlier'
 }
 
-export const SendFirstEta = (jobId: string, time: string) => CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, time, 'null', null)
+export const SendFirstEta = (jobId: string, time: string) => CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, { eta: time })
 
 /** A later one says why. */
 export const SendChangedEta = (jobId: string, time: string, reasonId: number, comments: string) =>
-  CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, time, comments, reasonId)
+  CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, { eta: time, comments, reasonId })
 
 export const SendStatus_ArrivedOnSite = (jobId: string, comments: string) =>
-  CacheNewStatusUpdate(jobId, JobStatus.ArrivedOnSite, 'null', comments, null)
+  CacheNewStatusUpdate(jobId, JobStatus.ArrivedOnSite, { comments })
 
 export interface Estimate {
   time: string
@@ -131,7 +131,7 @@ export async function SendStatus_EstimatedCompletion(jobId: string, { time, comm
   const site = `${siteCondition}. ${siteComments}`
   await transaction(async tx => {
     if (job && !isHindrance(job) && !hindrance) await storeJob(job, tx)
-    await CacheNewStatusUpdate(jobId, JobStatus.EstimatedCompletion, time, comments, null, site, tx)
+    await CacheNewStatusUpdate(jobId, JobStatus.EstimatedCompletion, { eta: time, comments, siteCondition: site }, tx)
     await UpdateJobSiteCondition(jobId, site, tx)
   })
   return hindrance === 'noVehicle' ? hindrance : null
