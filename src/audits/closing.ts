@@ -52,7 +52,7 @@ async function closeAll(inspections: readonly AuditChildJob[], audit: AuditChild
 }
 
 /** The office has cancelled the audit, and it has left the device. */
-export type Gone = 'gone'
+type Gone = 'gone'
 
 export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gone | null> =>
   transaction(async tx => {
@@ -63,7 +63,7 @@ export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gon
   }, on)
 
 /** What keeps an audit from being completed. */
-export type AuditRefusal = 'notSigned' | 'notAllInspected' | 'noneInspected'
+type AuditRefusal = 'notSigned' | 'notAllInspected' | 'noneInspected'
 
 export const completeAudit = (auditId: string, on: Queries = database): Promise<Gone | AuditRefusal | null> =>
   transaction(async tx => {

@@ -5,7 +5,7 @@ import { presentRows } from './presentIds'
 import { progress } from './progress'
 import { schema, type TableName } from './schema/schema'
 
-export const rowsAStatement = 499
+const rowsAStatement = 499
 
 interface Progress {
   /** Shown before the count. */

@@ -3,7 +3,7 @@ import { alert } from '@/device/prompts'
 import { database, isOpen, StatementFailed, type Queries } from './connection'
 import { encodeText, flagOf } from './text'
 
-export interface LogEntry {
+interface LogEntry {
   file: string
   location: string
   description: string

@@ -2,7 +2,7 @@ import { SqliteQueryCompiler, type CompiledQuery, type InsertQueryNode, type Ope
 import { schema, tableNames, type TableName } from './schema/schema'
 
 /** A column that holds ids. */
-export type IdPlace = readonly [table: TableName, column: string, ...unknown[]]
+type IdPlace = readonly [table: TableName, column: string, ...unknown[]]
 
 /** Since the page was opened. */
 const replaced = new Map<unknown, { newId: string; places: readonly IdPlace[] }>()

@@ -13,9 +13,9 @@ const defaults = {
   allowuploadwhilejobinprogress: 'true',
 }
 
-export type SettingName = keyof typeof defaults
+type SettingName = keyof typeof defaults
 
-export type DetailName =
+type DetailName =
   | 'databaselastupdated'
   | 'databaseversion'
   | 'initialdatacachecomplete'

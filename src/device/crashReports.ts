@@ -1,4 +1,4 @@
-export interface CrashReport {
+interface CrashReport {
   message: string
   trace: string
   userId: string

@@ -37,7 +37,7 @@ export const deviceKeys = [
 
 export type DeviceKey = (typeof deviceKeys)[number]
 
-export interface TextStore<Key extends string> {
+interface TextStore<Key extends string> {
   get(key: Key): string | null
   set(key: Key, value: string): void
   remove(key: Key): void

@@ -5,7 +5,7 @@ import { currentVehicle, type CurrentVehicle } from '@/vehicles/current'
 import { inspectionOf, type Inspection } from './kind'
 
 /** The job that the fitter has in hand, or the audit. */
-export interface CurrentJob {
+interface CurrentJob {
   /** Empty while there is none. */
   id: string
   type: number

@@ -14,7 +14,7 @@ interface Wheel {
 export type Cells<Row extends Wheel> = { readonly [Field in Exclude<keyof Row, 'wheelPosition'>]: Cell<Row[Field]> }
 
 /** How the rows are written, where it goes beyond their values. */
-export interface Writing<Row extends Wheel> {
+interface Writing<Row extends Wheel> {
   /** What the fitter does not see is left alone in work that stands there. */
   isShown?: (field: keyof Row) => boolean
   /** What else changes in that work. */

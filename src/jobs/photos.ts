@@ -112,7 +112,7 @@ export const DeletePhotoById = (photoId: number, on: Queries = database) =>
   run(on.deleteFrom('photos').where('id', '=', photoId), failure('DeletePhotoById', `Failed to delete photo ID ${photoId}`, 201))
 
 /** Where the work of a wheel position goes; null where it is deleted. */
-export interface PhotoMove {
+interface PhotoMove {
   from: string
   to: string | null
   /** Several works can have lost their wheel: the photos of each go with it alone. */

@@ -19,7 +19,7 @@ export interface RiskQuestion {
 }
 
 /** What the fitter says of a hazard that is there. */
-export interface PresentHazard {
+interface PresentHazard {
   action: string
   isReduced: boolean | null
 }

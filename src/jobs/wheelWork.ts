@@ -4,7 +4,7 @@ import { failure } from '@/database/log'
 import { all } from '@/database/query'
 
 /** What the work at a wheel is, as its picture shows it. */
-export interface WheelState {
+interface WheelState {
   kind: 'work' | 'inspection' | 'quickinspection'
   completed: boolean
 }

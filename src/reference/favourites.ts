@@ -26,11 +26,11 @@ export const UpdateCache_CommonBrands = async () =>
 export const UpdateCache_CommonSizes = async () =>
   replace('sizes', (await CacheDataPull_CommonSizeIds()).map(({ TyreSizeId }) => TyreSizeId))
 
-export const GetAllCommonBrands = () =>
+const GetAllCommonBrands = () =>
   allDecoded(database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']),
     timedFailure('GetAllCommonBrands', 'Failed to get common brands'))
 
-export const GetAllCommonSizes = () =>
+const GetAllCommonSizes = () =>
   allDecoded(database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']),
     timedFailure('GetAllCommonSizes', 'Failed to get common sizes'))
 

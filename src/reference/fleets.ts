@@ -41,14 +41,14 @@ export const UpdateCachedFleets = datedWriter({
   needed: sql`id in (select cast(fleetid as integer) from jobs where fleetid is not null and ${keepsFleet})`,
 })
 
-export async function CheckIfJobsExistForFleet(fleetId: number): Promise<boolean> {
+async function CheckIfJobsExistForFleet(fleetId: number): Promise<boolean> {
   const jobs = database.selectFrom('jobs').select('id').where('fleetid', 'in', [fleetId, String(fleetId)])
     .where(keepsFleet)
   const failed = failure('CheckIfJobsExistForFleet', `Unable to get job records for fleet ID ${fleetId}`, 201)
   return (await one(jobs.limit(1), failed)) !== null
 }
 
-export const DeleteFleetById = (fleetId: number) =>
+const DeleteFleetById = (fleetId: number) =>
   run(database.deleteFrom('cache_fleetdata').where('id', '=', fleetId),
     failure('DeleteFleetById', `Unable to delete fleet records for fleet ID ${fleetId}`, 201))
 
@@ -134,7 +134,7 @@ export const GetInspectionLocationDetails = (locationId: Id, on: Queries = datab
   oneDecoded(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)),
     failure('GetInspectionLocationDetails', `Failed to get Inspection Location Details for ID: ${locationId}`, 203))
 
-export async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
+async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
   const record = await pullFleet(fleetId)
   if (!record) {
     void alert('No fleet data for fleet id')

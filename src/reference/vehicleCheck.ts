@@ -48,7 +48,7 @@ export async function GetVehicleCheckQuestions() {
   })
 }
 
-export const DeleteVehicleCheckQuestions = (on: Queries = database) =>
+const DeleteVehicleCheckQuestions = (on: Queries = database) =>
   run(on.deleteFrom('cache_vehiclecheckquestions'), timedFailure('DeleteVehicleCheckQuestions', 'Failed to delete vehicle check questions'))
 
 type Ordered = { questionOrder: number | null }

@@ -5,7 +5,7 @@ const timeout = 45_000
 /** Of a step that can do without the answer. */
 const patience = 10_000
 
-export interface ConnectionQuality {
+interface ConnectionQuality {
   quality: 'ok' | 'none'
   /** In milliseconds. */
   time: number

@@ -9,7 +9,7 @@ import { CallFailed } from './failures'
 import { callServer, type Call, type Field, type Fields } from './transport'
 
 /** What the lists of jobs hold at least. */
-export interface JobListRecord {
+interface JobListRecord {
   jobId: number
   jobTypeId: number
   jobStatusId: number
@@ -24,7 +24,7 @@ export interface AvailableJobRecord extends JobListRecord {
   vehicleAvailableStart: string | null; vehicleAvailableEnd: string | null
 }
 
-export interface OnHoldJobRecord extends JobListRecord {
+interface OnHoldJobRecord extends JobListRecord {
   companyJobId?: number | null; fleetName: string | null; vehicleVRM: string | null; lastModifiedDate: string | null
 }
 

@@ -26,8 +26,8 @@ export interface FleetLocation {
   LocationName: string | null; Postcode: string | null; TelephoneNumber: string | null; FleetId: number | null
 }
 
-export interface ConnectedCompany { companyId: number; companyName: string }
-export interface OwnCompany { CompanyId: number; CompanyName: string }
+interface ConnectedCompany { companyId: number; companyName: string }
+interface OwnCompany { CompanyId: number; CompanyName: string }
 
 export interface Policy {
   PolicyId: number; FleetId: number; PolicyName: string | null; PolicyContent: string | null

@@ -41,7 +41,7 @@ export interface VehicleChunkRecord {
   LastInspectedDate: string | null
 }
 
-export interface ServerFleetRecord {
+interface ServerFleetRecord {
   FleetName: string
   FleetCode: string | null
   CompanyId: number

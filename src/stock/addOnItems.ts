@@ -45,7 +45,7 @@ export const GetAncillaryWorktypeByStockId = (stockId: number, on: Queries = dat
   one(on.selectFrom('cache_ancillarystock').select(['workItemTypeId', 'stockId']).where('stockId', '=', stockId),
     timedFailure('GetAncillaryWorktypeByStockId', `Failed to get work item id for ancillary stockID ${stockId}`))
 
-export type ChosenAddOnItem = Pick<CatalogueItem, 'stockId' | 'stockCode' | 'stockLongDescription'> & { quantity: number }
+type ChosenAddOnItem = Pick<CatalogueItem, 'stockId' | 'stockCode' | 'stockLongDescription'> & { quantity: number }
 
 /** The warehouse has yet to make it: until then it has no item id. Gives the row's id. */
 export async function AddAncillaryStockToJob(

@@ -29,7 +29,7 @@ export function TranslateCasingBarcode(text: string): number | null {
   return number !== null && number > 0 ? number : null
 }
 
-export interface StockBarcodeInfo {
+interface StockBarcodeInfo {
   stockId: number
   uniqueId: number
 }

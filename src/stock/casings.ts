@@ -69,7 +69,7 @@ export async function PopulateCasingsToDisplay(casings: readonly Casing[], on: Q
 
 export type ShownCasing = Awaited<ReturnType<typeof PopulateCasingsToDisplay>>[number]
 
-export type ReceivedCasing = Pick<Casing,
+type ReceivedCasing = Pick<Casing,
   | 'itemId' | 'casingStockId' | 'casingStockCode' | 'casingDescription' | 'casingBarcode' | 'casingBarcodeId' | 'casingSerialNumber'
   | 'fleetId' | 'ledgerFleetId' | 'otcRef'>
 
@@ -107,7 +107,7 @@ export const GetFittedCasingByJobAndPosition = (jobId: string, position: string,
   one(on.selectFrom('cache_casings').selectAll().where('jobId', '=', jobId).where('wheelPosition', '=', position).limit(1),
     timedFailure('GetFittedCasingByJobAndPosition', `Failed to get fitted casing for job ${jobId} against wheel position ${position}`))
 
-export const GetOstivCustomerDetailByFleet = (fleetId: number | string, on: Queries = database) =>
+const GetOstivCustomerDetailByFleet = (fleetId: number | string, on: Queries = database) =>
   one(on.selectFrom('cache_ostivcustomerdetail').selectAll().where('korvelFleetId', '=', Number(fleetId)),
     timedFailure('GetOstivCustomerDetailByFleet', `Failed to get ostiv customer detail for fleet ID ${fleetId}`))
 

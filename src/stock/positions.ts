@@ -9,7 +9,7 @@ import { InsertLiveStockTransaction } from './transactions'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
 
 /** Where the work of a wheel position goes, and its stock with it; null where the stock goes back to the van. */
-export interface StockMove {
+interface StockMove {
   from: string
   to: string | null
 }

@@ -26,7 +26,7 @@ const depotsOf = (jobIds: readonly string[], on: Queries) =>
   all(on.selectFrom('cache_jobstockdepots').select(['jobId', 'depotId', 'depotName']).where('jobId', 'in', jobIds).groupBy(['jobId', 'depotId']),
     timedFailure('GetJobStockDepotsByJobId', `Failed to get job stock depots for Job ID ${jobIds.join(', ')}`))
 
-export const GetJobStockDepotsByJobId = (jobId: string, on: Queries = database) => depotsOf([jobId], on)
+const GetJobStockDepotsByJobId = (jobId: string, on: Queries = database) => depotsOf([jobId], on)
 
 /** What the device knows already stays. */
 const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>

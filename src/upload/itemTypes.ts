@@ -10,7 +10,7 @@ import type { QueueItemType } from './queue'
 import { ProcessRiskAssessmentAnswers } from './riskAnswers'
 import { ProcessFitterStatusUpdate, refuseFitterStatusUpdate, refuseStatusUpdate, UploadStatusUpdate } from './statusUpdates'
 
-export interface ItemType {
+interface ItemType {
   /** Where its details stand. Where the row is gone, or belongs to another job, there is nothing to send. */
   details?: TableName & `queue_${string}`
   /** It waits until the server knows its job. */

@@ -15,7 +15,7 @@ import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock
 import { ProcessItemCreateCasing } from './casingCreation'
 import { NothingToSend } from './unsent'
 
-export interface MovementType {
+interface MovementType {
   /** Tells the warehouse. */
   send: (movement: StockTransaction) => Promise<unknown>
   /** What else changes on the device. There is no answer where the warehouse had heard of it before, or will not have it. */

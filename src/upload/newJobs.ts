@@ -70,7 +70,7 @@ export const AddNewJobToUploadQueue = (job: MadeJob, settings: CompanySettings =
     return id
   }, on)
 
-export const RemoveNewJobFromUploadQueue = (id: string, on: Queries = database) =>
+const RemoveNewJobFromUploadQueue = (id: string, on: Queries = database) =>
   run(on.deleteFrom('pending_newjobs').where('id', '=', id),
     failure('RemoveNewJobFromUploadQueue', 'Failed to removed new job from upload queue', 204, file))
 

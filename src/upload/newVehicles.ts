@@ -49,7 +49,7 @@ export async function newVehicleState(vehicleId: string | null, on: Queries = da
 export const isUnsentVehicle = async (vehicleId: string | null, on: Queries = database): Promise<boolean> =>
   (await newVehicleState(vehicleId, on)) !== null
 
-export const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
+const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
   run(on.deleteFrom('pending_newvehicles').where('id', '=', id),
     failure('RemoveNewVehicleFromUploadQueue', 'Failed to remove new vehicle details from upload queue', 204, file))
 

@@ -86,7 +86,7 @@ export const jobFields = {
   versionNumOnPause: 'VersionNumOnPause',
 } as const satisfies Fields<QueuedJob>
 
-export type QueuedJobRecord = Read<QueuedJob, typeof jobFields>
+type QueuedJobRecord = Read<QueuedJob, typeof jobFields>
 
 export type QueuedWorkItem = Selectable<Schema['queue_workitems']>
 

@@ -7,7 +7,7 @@ export type QueueItemType =
   | 'PendingNewJob' | 'status' | 'pause' | 'complete' | 'cancel' | 'axleconfig' | 'fitterStatus' | 'LiveStockTransaction'
   | 'riskAssessmentAnswers' | 'SetInspectionAuditId'
 
-export interface NewQueueItem {
+interface NewQueueItem {
   type: QueueItemType
   /** In milliseconds; now where it is left out. */
   createdDate?: number

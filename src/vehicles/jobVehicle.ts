@@ -41,11 +41,11 @@ export async function UpdateJobVehicleData(jobId: string, chosen: CurrentVehicle
   }).where('id', '=', jobId), failure('UpdateJobVehicleData', 'Failed to update Job UpdateJobVehicleData', 205))
 }
 
-export const CheckUploadQueueForJob = async (jobId: string, on: Queries = database): Promise<boolean> =>
+const CheckUploadQueueForJob = async (jobId: string, on: Queries = database): Promise<boolean> =>
   (await one(on.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).limit(1),
     failure('CheckUploadQueueForJob', 'Failed to find Job in uploadqueue', 205))) !== null
 
-export const UpdateUploadQueueVehicleId = (jobId: string, vehicleId: string, on: Queries = database) =>
+const UpdateUploadQueueVehicleId = (jobId: string, vehicleId: string, on: Queries = database) =>
   run(on.updateTable('uploadqueue').set({ vehicleid: vehicleId }).where('jobid', '=', jobId),
     failure('UpdateUploadQueueVehicleId', `Failed to update Job ${jobId} in uploadqueue`, 205))
 

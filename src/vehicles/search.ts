@@ -37,7 +37,7 @@ export async function GetVehicleByRegOrFleetCode_Exact(
 }
 
 /** In the fleets of the company, whoever the vehicle belongs to. */
-export function GetFleetVehiclesByCompany(companyId: number, typed: string, searchByVrm: boolean, on: Queries = database) {
+function GetFleetVehiclesByCompany(companyId: number, typed: string, searchByVrm: boolean, on: Queries = database) {
   const vehicles = named(typed, searchByVrm, on).innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
     .where('fleet.companyid', '=', companyId)
     .selectAll('vehicle')

@@ -49,7 +49,7 @@ export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname
 }
 
 /** The server makes the vehicle at once where it answers; else it waits for the next upload. */
-export async function NewVehicleCreation(vehicle: NewVehicle): Promise<string> {
+async function NewVehicleCreation(vehicle: NewVehicle): Promise<string> {
   const companyId = session.get('usercompanyid')
   const attempted = (await CheckConnectionToServer()).quality === 'ok'
   const made = attempted && (await makeVehicleAtOnce(vehicle))

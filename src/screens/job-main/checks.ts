@@ -65,7 +65,7 @@ async function readJob(jobId: string) {
   return { ...job, isLabour: job.rates_LabourCharge === 'true', inspection: inspectionOf(job) }
 }
 
-export interface Checked {
+interface Checked {
   jobId: string
   settings: CompanySettings
   /** One that was taken on this visit and is not stored yet. */
@@ -104,7 +104,7 @@ export const ValidateRetorqueTimestamps: Check = async ({ jobId, settings }) => 
 const isInspectionWork = ({ workitemtypeid }: WorkItem) =>
   workitemtypeid === WorkItemType.QuickInspection || workitemtypeid === WorkItemType.FullInspection
 
-export const ValidateVehicleTypeAndWorkitems: Check = async ({ jobId, settings }) => {
+const ValidateVehicleTypeAndWorkitems: Check = async ({ jobId, settings }) => {
   const { inspection, isLabour } = await readJob(jobId)
   if (inspection || isLabour) return null
   const rules = await currentFieldRules(settings)

@@ -9,7 +9,7 @@ import { changeJob } from '@/jobs/updates'
 import { summarizeWork, type WheelSummary } from '@/jobs/workSummary'
 import type { CompanySettings } from '@/server/companySettings'
 
-export interface ClosingPhoto {
+interface ClosingPhoto {
   image: string
   /** Of a photo that was taken on this visit. */
   source?: 'Camera' | 'Gallery'

@@ -7,7 +7,7 @@ import { GetFleetName_ForFleetId } from '@/reference/fleets'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 
 /** The work at a wheel. */
-export interface WheelDetails {
+interface WheelDetails {
   wheelPosition: string
   tyre: string
   size: string
@@ -19,7 +19,7 @@ export interface WheelDetails {
   comments: string
 }
 
-export interface SupplyDetails {
+interface SupplyDetails {
   size: string
   brand: string
   pattern: string

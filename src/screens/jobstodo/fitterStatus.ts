@@ -107,7 +107,7 @@ export const SendChangedEta = (jobId: string, time: string, reasonId: number, co
 export const SendStatus_ArrivedOnSite = (jobId: string, comments: string) =>
   CacheNewStatusUpdate(jobId, JobStatus.ArrivedOnSite, { comments })
 
-export interface Estimate {
+interface Estimate {
   time: string
   comments: string
   /** The text of the chosen one. */

@@ -59,7 +59,7 @@ export async function LoadWorkItems(jobId: string, wheelPositions: readonly stri
   }))
 }
 
-export const hasWheel = ({ position }: Pick<Work, 'position'>) => position !== UNASSIGNED && position !== DELETE
+const hasWheel = ({ position }: Pick<Work, 'position'>) => position !== UNASSIGNED && position !== DELETE
 
 /** Marks the work that shares its wheel, and gives whether there is any. */
 export function CheckForDuplicates(work: readonly Work[]): boolean {

@@ -33,7 +33,7 @@ async function storeAxles(vehicleId: string, jobId: string, axles: readonly Vehi
  * Work whose axle has another letter now has lost its wheel. Else, where as many wheels have come as have gone, it stays where it was: the
  * fitter sees to it next.
  */
-export async function AccountForMissingWheelPositions(
+async function AccountForMissingWheelPositions(
   jobId: string, before: readonly string[], now: readonly string[], edited: readonly EditedAxle[], tx: Queries,
 ) {
   const letters = edited.flatMap(({ id }, place) => (id === place ? axleLetter(place) : []))

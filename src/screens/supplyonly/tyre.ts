@@ -5,7 +5,7 @@ import type { VanStockItem } from '@/stock/vanStockReads'
 import { addLine, GetObsoleteAndOtcRefDetail, type Lines, type SuppliedTyre } from './lines'
 
 /** The tyre of a line while it is entered. */
-export interface TyreForm extends ChosenTyre {
+interface TyreForm extends ChosenTyre {
   isOpen: boolean
   /** The line that changes; null for a new one. */
   row: number | null

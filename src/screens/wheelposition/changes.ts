@@ -113,7 +113,7 @@ const emptiedByRemoval = [
   'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'casingbarcode', 'nocasingbarcode', 'additionaldetails', 'thirdpartycasingbarcode',
 ] as const
 
-export async function ClearGoodsAndServicesSelections(form: WheelForm) {
+async function ClearGoodsAndServicesSelections(form: WheelForm) {
   form.services = []
   await set(form, 'work', '30MinRetorque', null)
   form.goods = []
@@ -121,7 +121,7 @@ export async function ClearGoodsAndServicesSelections(form: WheelForm) {
 }
 
 /** The form takes the shape of the chosen type. What comes later overrides what came before. */
-export async function changeWorkType(form: WheelForm) {
+async function changeWorkType(form: WheelForm) {
   const { visit, work, previousWorktype: before, shows } = form
   const type = work.values.worktype
   const isRemoval = type === TyreRemoval

@@ -55,7 +55,7 @@ const depth = { kind: 'number', rounded: [1, 3] } as const
 const pressure = { kind: 'number', rounded: [2, 3] } as const
 
 /** The fields of the work, by the key that ends their ids. */
-export const workFields = {
+const workFields = {
   changewheelposition: { kind: 'tick' },
   wheelpositionoverride: { kind: 'wheel', marked: true },
   worktype: { kind: 'list', marked: true, cell: choice('workitemtypeid') },
@@ -109,7 +109,7 @@ export const workFields = {
 } satisfies Record<string, Field>
 
 /** Those of the tyre that came off. Their ids have `removedtyredetails_` before the key. */
-export const removedFields = {
+const removedFields = {
   tyreremovalreason: { kind: 'several', marked: true },
   othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
   damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },

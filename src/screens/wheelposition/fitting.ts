@@ -106,7 +106,7 @@ export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Add
 })
 
 /** All that stands at the wheel goes back to the van. */
-export const RemoveAllocatedStockByWorktypeChange = (form: WheelForm) => transaction(async tx => {
+const RemoveAllocatedStockByWorktypeChange = (form: WheelForm) => transaction(async tx => {
   const { jobId, position } = here(form)
   await UpdateWMSWheelPositions(jobId, [{ from: position, to: null }], form.visit.settings, tx)
   await follow(form, { chosenStock: [], ancillaryStockToRemove: [] }, tx)

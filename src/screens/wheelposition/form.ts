@@ -41,7 +41,7 @@ export interface Visit {
   mayReturnStock: (question: 'text_changeworktype' | 'text_changefitcop') => Promise<boolean>
 }
 
-export interface PartOfForm<Of extends Part> extends Omit<ChosenTyre, 'values'> {
+interface PartOfForm<Of extends Part> extends Omit<ChosenTyre, 'values'> {
   values: Values<Of>
   states: Record<Key<Of>, FieldState>
 }

@@ -3,7 +3,7 @@ import { useTexts } from '@/components/texts'
 import { centreTexts, wheelPositionTexts } from './texts'
 
 /** The same in every language. */
-export const wheelPositionEnglish = {
+const wheelPositionEnglish = {
   label_wmsfitcop: 'Fitting WMS COP Item?',
   label_damagesize: 'Damage Size (mm):',
   label_loadindex: 'Load Index:',

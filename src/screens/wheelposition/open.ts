@@ -32,7 +32,7 @@ export function CalculateAdjacentWheelPositions(position: string, wheelPositions
 const families: Record<number, Visit['family']> = { 3: 'agricultural', 5: 'plant' }
 
 /** What the fitter is told and asked in the middle of a change. */
-export type Voice = Pick<Visit, 'notice' | 'mayReturnStock'>
+type Voice = Pick<Visit, 'notice' | 'mayReturnStock'>
 
 async function readVisit({ goods, services }: Lists, position: string, voice: Voice): Promise<Visit> {
   const settings = companySettings()
@@ -86,7 +86,7 @@ async function takeOver(form: WheelForm, part: Part, other: TyreIdentity) {
 }
 
 /** On one axle the tyres are mostly alike. */
-export async function RecommendWheelPositionDetails(form: WheelForm, { jobId, position }: Wheel, existingId: number | null, on: Queries = database) {
+async function RecommendWheelPositionDetails(form: WheelForm, { jobId, position }: Wheel, existingId: number | null, on: Queries = database) {
   const { CompanyHasLiveStock, LocationHasLiveStock } = form.visit.settings
   if (CompanyHasLiveStock || LocationHasLiveStock || identityFields.every(field => form.work.values[field] !== null)) return
   const other = await oneDecoded(firstWork(jobId, on).where('wheelposition', 'like', `${position.charAt(0)}%`)
