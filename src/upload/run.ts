@@ -24,7 +24,7 @@ async function recordSynced(synced: boolean, on: Queries = database) {
 }
 
 /** A fault of the app's own: what failed otherwise is in the log already. */
-export const logFault = (error: unknown) => void reported(error, {
+export const logUploadFault = (error: unknown) => void reported(error, {
   file: 'backgroundupload', location: 'UploadCachedData', description: 'The upload failed by a fault of its own', code: 100, details: timedFault,
 })
 
@@ -34,7 +34,7 @@ async function step(work: Promise<unknown>) {
     await work
   } catch (error) {
     if (error instanceof SignedOut) throw error
-    logFault(error)
+    logUploadFault(error)
   }
 }
 
@@ -63,7 +63,7 @@ export async function UploadCachedData(goesOn: () => Promise<boolean>): Promise<
   try {
     return await sendAll(goesOn)
   } catch (error) {
-    if (!(error instanceof SignedOut)) logFault(error)
+    if (!(error instanceof SignedOut)) logUploadFault(error)
     return false
   } finally {
     Object.assign(uploading, { shows: false, item: 0, items: 0 })

@@ -3,7 +3,7 @@ import { GetTabletSetting } from '@/database/settings'
 import { jobScreens } from '@/jobs/currentJob'
 import { SignalKorvel } from '@/server/account'
 import { inPassing } from '@/server/failures'
-import { duringUpload, logFault, UploadCachedData, uploadInProgress } from './run'
+import { duringUpload, logUploadFault, UploadCachedData, uploadInProgress } from './run'
 import { sendPhotosOnPause } from './snapshots'
 
 const UPLOAD_TIMERTICK = 1000
@@ -61,7 +61,7 @@ async function tick() {
   void duringUpload(async () => {
     await UploadCachedData(goesOn)
     await afterRun()
-  }).catch(logFault)
+  }).catch(logUploadFault)
 }
 
 /** A screen that has been left meanwhile settles nothing for the next. */

@@ -10,11 +10,6 @@ import { CallFailed } from '@/server/failures'
 import { InitiateTabletJob, type NewJobReply } from '@/server/jobs'
 import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cache'
 
-export interface Place {
-  locationId: number
-  location: string
-}
-
 /** What the server makes of it: the job, or nothing yet. It can have made it, and its answer been lost. */
 async function initiate(vehicle: TabletVehicleRecord, location: string, started: number, jobCompositeId: string): Promise<NewJobReply | 'lost' | null> {
   // A vehicle that the server does not know yet comes first.
@@ -31,7 +26,9 @@ async function initiate(vehicle: TabletVehicleRecord, location: string, started:
 }
 
 /** One vehicle, without an audit. Null where the device does not hold it any more; a refusal of the server is a failed call. */
-export async function NewIndividualInspection(vehicleId: string, { locationId, location }: Place): Promise<ScreenName | null> {
+export async function NewIndividualInspection(
+  vehicleId: string, { locationId, location }: { locationId: number; location: string },
+): Promise<ScreenName | null> {
   const vehicle = await GetVehicleDetailsById(vehicleId)
   if (!vehicle) return null
   const startedDate = Date.now()

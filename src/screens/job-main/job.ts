@@ -79,7 +79,7 @@ function notOpened(jobId: string, what: string, error: unknown): Reported {
 }
 
 /** All that the screen shows of the job. Where that can't be had, the fitter is told. */
-export async function openJob(jobId: string, settings: CompanySettings = {}) {
+export async function readOpenJob(jobId: string, settings: CompanySettings = {}) {
   const job = await readJob(jobId)
   if (!job) throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
   try {
@@ -106,4 +106,4 @@ export async function openJob(jobId: string, settings: CompanySettings = {}) {
   }
 }
 
-export type OpenJob = Awaited<ReturnType<typeof openJob>>
+export type OpenJob = Awaited<ReturnType<typeof readOpenJob>>

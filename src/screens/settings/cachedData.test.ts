@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { UpdateTabletSetting } from '@/database/settings'
-import { listed, readCachedLists, UpdateCachedData } from './cachedData'
+import { inWords, readCachedLists, UpdateCachedData } from './cachedData'
 
 beforeEach(() => useBackOffice())
 
@@ -69,4 +69,4 @@ test('a server that falls silent does not keep the fitter waiting at each list',
 })
 
 test.each([[['Fleet'], 'Fleet'], [['Fleet', 'Vehicle'], 'Fleet and Vehicle'], [['Fleet', 'Vehicle', 'Tyre Brand'], 'Fleet, Vehicle and Tyre Brand']])(
-  'what failed is told in one go: %s', (words, text) => expect(listed(words)).toBe(text))
+  'what failed is told in one go: %s', (words, text) => expect(inWords(words)).toBe(text))

@@ -122,4 +122,4 @@ export async function UpdateCachedData(picked: ReadonlySet<string>, isComplete: 
 }
 
 /** "Fleet, Vehicle and Tyre Brand" */
-export const listed = (words: readonly string[]) => [words.slice(0, -1).join(', '), words.at(-1)].filter(Boolean).join(' and ')
+export const inWords = (words: readonly string[]) => [words.slice(0, -1).join(', '), words.at(-1)].filter(Boolean).join(' and ')

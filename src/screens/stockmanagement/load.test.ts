@@ -5,12 +5,12 @@ import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
 import { RefreshRequests } from './collections'
-import { findRequest, findScanned, findStockCodes, isFull, LoadVehicle, mismatches, type StockRequest } from './load'
+import { findRequest, findScanned, findStockCodes, isFull, LoadVehicle, mismatches, type RequestedStock } from './load'
 
 const item = (ItemId: number, StockCode = 'T1', given: Partial<WarehouseItem> = {}): WarehouseItem => ({
   ItemId, UniqueId: ItemId + 100, StockId: 7, StockCode, StockLongDescription: null, Barcode: `STK:7:${ItemId + 100}`, StockType: null, OtcReference: 0, VantroID: 0, ...given,
 })
-const request = (requestId: number, quantity = 1, stockId = 7) => ({ requestId, quantity, stockId, stockCode: `T${stockId}`, jobId: '5' }) as StockRequest
+const request = (requestId: number, quantity = 1, stockId = 7) => ({ requestId, quantity, stockId, stockCode: `T${stockId}`, jobId: '5' }) as RequestedStock
 
 beforeEach(async () => {
   useBackOffice()

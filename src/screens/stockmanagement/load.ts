@@ -9,12 +9,12 @@ import { moverFields, sendEach, type DirectWrite } from '@/stock/directWrites'
 import { UpdateTabletRequest_ItemPicked, type GetTabletRequestsByDepotId } from '@/stock/requests'
 import { InsertVehicleStock } from '@/stock/vanStock'
 
-export type StockRequest = Awaited<ReturnType<typeof GetTabletRequestsByDepotId>>[number]
+export type RequestedStock = Awaited<ReturnType<typeof GetTabletRequestsByDepotId>>[number]
 
 /** What goes onto the van: an item that is free, or as many of a kind as were collected for a request. */
 export interface LoadEntry {
   item: WarehouseItem
-  request?: StockRequest
+  request?: RequestedStock
   collected: number
 }
 
@@ -48,7 +48,7 @@ export async function withProduct(item: WarehouseItem) {
 export type FreeStock = Awaited<ReturnType<typeof withProduct>>
 
 /** The request that a scan collects for: the first that is still short of it. Else what the fitter is told. */
-export async function findRequest(open: readonly StockRequest[], code: string): Promise<StockRequest | string> {
+export async function findRequest(open: readonly RequestedStock[], code: string): Promise<RequestedStock | string> {
   const label = await TranslateStockBarcode(code)
   const request = open.find(({ stockId, stockCode }) => (label ? Number(stockId) === Number(label.stockId) : stockCode === code))
   return request ?? `Unable to Find Stock Matching ${label ? 'Barcode' : 'Stock Code'} ${code}`
