@@ -44,13 +44,17 @@ export async function UpdateTableNameTranslations(on: Queries = database) {
 
 type DateColumn = 'lastupdated' | 'lastDeleted'
 
-/** In milliseconds; 0, which asks for everything, on a complete refresh or when there is none. */
+/**
+ * In milliseconds; 0, which asks for everything, on a complete refresh or when there is none. One that is still to come was written under a
+ * wrong clock: what has changed since is not known.
+ */
 const dateReader = (column: DateColumn, location: string, told: string) =>
   async (table: DatedTable, completeRefresh = false, on: Queries = database): Promise<number> => {
     if (completeRefresh) return 0
     const row = await one(on.selectFrom('cache_lastupdated').select(`${column} as date`).where('name', '=', table),
       failure(location, `Failed to get ${told} date for ${table} table`, 203))
-    return Math.trunc(Number(row?.date ?? 0))
+    const date = Math.trunc(Number(row?.date ?? 0))
+    return date > Date.now() ? 0 : date
   }
 
 const dateWriter = (column: DateColumn, location: string, told: string) =>

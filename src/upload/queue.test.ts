@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
-import { UploadQueue_ReleaseAllItems } from './queue'
+import { UpdateCache_GetLastUpdatedDate } from '@/database/dating'
+import { AddQueueItem, GetUploadQueueItemsByType, UploadQueue_ReleaseAllItems } from './queue'
 
 test('all that is held is released, or nothing', async () => {
   const tables = ['uploadqueue', 'pending_newjobs', 'pending_newvehicles']
@@ -13,4 +14,17 @@ test('all that is held is released, or nothing', async () => {
   await rows('drop trigger refuse')
   await UploadQueue_ReleaseAllItems()
   expect(await held()).toEqual(['false', 'false', 'false'])
+})
+
+test('a clock that was a day ahead changes no order, and has the lists that were loaded meanwhile loaded anew', async () => {
+  const now = Date.now()
+  vi.useFakeTimers({ now: now + 24 * 60 * 60_000, toFake: ['Date'] })
+  await AddQueueItem({ type: 'LiveStockTransaction', jobId: '7', itemId: 1 })
+  await rows(`update cache_lastupdated set lastupdated = ? where name = 'cache_fleetdata'`, Date.now())
+  expect(await UpdateCache_GetLastUpdatedDate('cache_fleetdata')).toBe(Date.now())
+  vi.setSystemTime(now)
+  await AddQueueItem({ type: 'LiveStockTransaction', jobId: '7', itemId: 2 })
+  expect((await GetUploadQueueItemsByType('LiveStockTransaction')).map(({ itemid }) => itemid)).toEqual([1, 2])
+  expect(await UpdateCache_GetLastUpdatedDate('cache_fleetdata')).toBe(0)
+  vi.useRealTimers()
 })

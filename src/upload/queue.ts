@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { transaction, database, type Queries } from '@/database/connection'
 import { failure, message, timedFailure } from '@/database/log'
 import { all, run } from '@/database/query'
@@ -17,11 +18,14 @@ interface NewQueueItem {
   itemId: number | null
 }
 
+/** Each item goes after those before it, also where the device's clock has been set back since. */
+const inTurn = (createdDate: number) => sql<number>`max(${createdDate}, coalesce((select max(createddate) from uploadqueue), 0))`
+
 /** Joins the transaction that writes the item's details: neither is ever there without the other. */
 export const AddQueueItem = ({ type, createdDate = Date.now(), jobId, vehicleId = '', itemId }: NewQueueItem, on: Queries = database) =>
   transaction(async tx => {
     await run(tx.insertInto('uploadqueue').values({
-      createddate: createdDate, type, jobid: jobId, vehicleid: vehicleId, itemid: itemId, holdinqueue: 'false',
+      createddate: inTurn(createdDate), type, jobid: jobId, vehicleid: vehicleId, itemid: itemId, holdinqueue: 'false',
     }), failure('AddQueueItem', 'Failed to create a new upload queue item', 201, 'backgroundupload'))
     await UpdateTabletSyncedStatus(false, tx)
   }, on)
