@@ -54,7 +54,9 @@ export class Warehouse {
     return answer ?? true
   }
 
-  private readonly nextItemId = () => Math.max(...this.items.map(({ ItemId }) => ItemId)) + 1
+  private lastItemId = Math.max(...this.items.map(({ ItemId }) => ItemId))
+  /** Never given twice, as when the item is sold. */
+  private readonly nextItemId = () => ++this.lastItemId
 
   private add(item: Pick<Item, 'Container' | 'StockId' | 'StockCode' | 'StockLongDescription'> & Partial<Item>): Item {
     const ItemId = this.nextItemId()
