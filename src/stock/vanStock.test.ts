@@ -61,14 +61,14 @@ test('what waits for the warehouse stays as the device has it: with its row, or 
   expect(await rows('select itemId, jobId from cache_casings order by itemId')).toEqual([[20, '7'], [21, null], [22, null]])
 })
 
-test('what was sold with a completed job stays with it until the server has the job: the fitter can get it back', async () => {
-  await rows(`insert into jobs (id, status) values ('7', 9), ('8', 12), ('9', 9)`)
-  await rows(`insert into livestock_transactions (transactionType, jobId, sent) values ('CompleteInvoice', '7', 'true'), ('CompleteInvoice', '8', 'true'), ('MoveItem_Job', '9', 'true')`)
-  await rows(`insert into cache_vehiclestock (itemId, jobId, wheelPosition) values (1, '7', 'A1'), (2, '8', 'A1'), (3, '9', 'A1'), (4, null, null)`)
-  await rows(`insert into cache_casings (itemId, jobId, wheelPosition) values (5, '7', 'B1'), (6, '8', 'B1')`)
-  await UpdateCache_VehicleStock([])
-  expect(await rows('select itemId, jobId, wheelPosition from cache_vehiclestock union all select itemId, jobId, wheelPosition from cache_casings'))
-    .toEqual([[1, '7', 'A1'], [5, '7', 'B1']])
+test('what was put on a job stays with it until that is over, though it is no longer on this van', async () => {
+  await rows(`insert into jobs (id, status) values ('7', 9), ('8', 12), ('D_1', null)`)
+  await rows(`insert into cache_vehiclestock (itemId, jobId, wheelPosition) values
+    (1, '7', 'A1'), (2, '8', 'A1'), (3, 'D_1', 'N/A'), (4, '7', null), (5, null, null), (6, '7', 'B1')`)
+  await rows(`insert into cache_casings (itemId, jobId, wheelPosition) values (11, '7', 'C1'), (12, '8', 'C1'), (13, '7', 'D1')`)
+  await UpdateCache_VehicleStock([item(6), item(13, { IsCasing: true })])
+  expect(await rows('select itemId, jobId, wheelPosition from cache_vehiclestock order by itemId')).toEqual([[1, '7', 'A1'], [3, 'D_1', 'N/A'], [6, null, null]])
+  expect(await rows('select itemId, jobId, wheelPosition from cache_casings order by itemId')).toEqual([[11, '7', 'C1'], [13, null, null]])
 })
 
 test('each rebuild and each new catalogue says what is an add-on item', async () => {

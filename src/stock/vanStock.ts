@@ -80,15 +80,18 @@ async function readUntold(tx: Queries) {
   }
 }
 
-/** Sold with a job that the server has yet to take: it is in no container any more, and the fitter needs it where he gets the job back. */
-async function readSold(tx: Queries) {
-  const failed = failure(location, 'Failed to read the stock that is sold', 205)
-  const jobs = await all(tx.selectFrom('livestock_transactions as movement').innerJoin('jobs', 'jobs.id', 'movement.jobId').select('jobs.id')
-    .where('transactionType', '=', 'CompleteInvoice').where('sent', '=', 'true').where('status', '!=', JobStatus.Sent), failed)
-  const ids = jobs.map(({ id }) => id)
+const left = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Cancelled]
+
+/**
+ * What was put on a job is on the customer's vehicle until the job is over. The van can be another one by then, or the stock sold with a
+ * completion that the server refused: without it the fitter could not complete the job.
+ */
+async function readOnJobs(tx: Queries) {
+  const jobs = tx.selectFrom('jobs').select('id').where(job => job.or([job('status', 'is', null), job('status', 'not in', left)]))
+  const failed = failure(location, 'Failed to read the stock of jobs', 205)
   const items = [
-    ...await all(tx.selectFrom('cache_vehiclestock').select('itemId').where('jobId', 'in', ids), failed),
-    ...await all(tx.selectFrom('cache_casings').select('itemId').where('jobId', 'in', ids), failed),
+    ...await all(tx.selectFrom('cache_vehiclestock').select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed),
+    ...await all(tx.selectFrom('cache_casings').select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed),
   ]
   return items.flatMap(({ itemId }) => Number(itemId) || [])
 }
@@ -106,7 +109,8 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
   })
   await transaction(async tx => {
     const { itemIds: untold, addOnIds } = await readUntold(tx)
-    const itemIds = [...untold, ...await readSold(tx)]
+    const elsewhere = (await readOnJobs(tx)).filter(id => !items.some(({ ItemId }) => ItemId === id))
+    const itemIds = [...untold, ...elsewhere]
     const last = await one(tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
       failure(location, 'Failed to read the stock held', 205))
     const known = items.filter(({ ItemId }) => !itemIds.includes(ItemId))
