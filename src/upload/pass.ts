@@ -14,7 +14,7 @@ import { uploading } from './progress'
 import { RemoveQueueItem, type QueueItemType } from './queue'
 import { forgetSignOfLife, isServerReached } from './reach'
 import { DeleteJobDetailsFromUploadQueue } from './snapshots'
-import { DropEarlierStatusUpdates } from './statusUpdates'
+import { DropStatusUpdates } from './statusUpdates'
 
 const file = 'backgroundupload'
 
@@ -84,7 +84,7 @@ async function settle(outcome: Outcome, item: Item): Promise<Outcome> {
   const { removed, taken, counted, follows } = outcome
   if (removed || counted || follows) await duringDatabaseUpdate(() => transaction(async tx => {
     await follows?.(tx)
-    if (taken && itemTypes[item.type].setsStatus) await DropEarlierStatusUpdates(item, tx)
+    if (taken && itemTypes[item.type].setsStatus) await DropStatusUpdates(item.jobid, tx, item.id)
     if (removed) await RemoveQueueItem(item.id, tx)
     if (counted) {
       await run(tx.updateTable('uploadqueue').set({ waited: item.waited + 1 }).where('id', '=', item.id),

@@ -5,6 +5,7 @@ import { prompts } from '@/device/prompts'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { AddOrUpdateJobPhoto } from '@/jobs/photos'
 import { SaveJobDetailsLocally, SaveJobPhotosLocally } from '@/jobs/saveLocally'
+import { markResumed } from '@/jobs/steps'
 import { LoadJobDetails } from '@/server/jobs'
 import { ProcessUploadQueue } from './pass'
 import { AddJobToUploadQueue } from './snapshots'
@@ -29,7 +30,7 @@ async function work(isComplete: boolean) {
 }
 
 const pass = () => ProcessUploadQueue(async () => true)
-const sent = async () => (await asked()).filter(({ path }) => path === push || path === moveJob)
+const sent = async () => (await asked()).filter(({ path }) => [push, moveJob, '/TabletAPI/PushStatusUpdate_JSON'].includes(path))
 const left = async () => ({
   items: (await rows('select type from uploadqueue order by id')).flat(),
   snapshots: (await rows('select id from queue_jobs')).flat(),
@@ -65,6 +66,8 @@ test.each([
   [11, done(12)], [12, done(12)], [13, done(12)], [15, { items: [], snapshots: [], job: undefined }],
 ])('a job that the server has in status %i is not sent', async (jobStatusId, outcome) => {
   await pull()
+  await work(false)
+  await markResumed(jobId)
   await work(true)
   await answers(details, { jobId: 50_013, jobStatusId })
   await pass()

@@ -22,7 +22,7 @@ import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
-import { AddQueuedStatusUpdate } from './statusUpdates'
+import { AddQueuedStatusUpdate, DropStatusUpdates } from './statusUpdates'
 import { FixZeroVehicleId } from './zeroVehicle'
 
 const file = 'backgroundupload'
@@ -37,17 +37,21 @@ const settled = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promis
     await DeleteJobDetailsFromUploadQueue(itemid!, jobid!, tx)
   })
 
-/** The office, or an earlier push whose answer was lost, was first. */
+/** The office, or an earlier push whose answer was lost, was first: nothing that waits opens the job again. */
 function closedOnServer(item: QueuedItem, status: number): Outcome {
   const jobId = item.jobid!
   const told = `Job ID: ${jobId}`
   log('UploadQueuedJob', `Korvel Job Status = ${status}. Removing UploadQueue Item`, told)
   if (status === JobStatus.Cancelled) {
     log('UploadQueuedJob', `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`, told)
-    return settled(item, tx => DeleteJob_ForJobId(jobId, tx))
+    return settled(item, async tx => {
+      await DropStatusUpdates(jobId, tx)
+      await DeleteJob_ForJobId(jobId, tx)
+    })
   }
   log('UploadQueuedJob', `Job ${jobId} complete in Korvel. Setting completed status on tablet`, told)
   return settled(item, async tx => {
+    await DropStatusUpdates(jobId, tx)
     await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
     await SetJobCompletionDate(jobId, tx)

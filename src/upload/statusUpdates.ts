@@ -33,7 +33,7 @@ export const AddQueuedStatusUpdate = (
     await AddQueueItem({ type: 'status', createdDate: createddate, jobId, itemId: stored!.id }, tx)
   }, on)
 
-type Location = 'UploadStatusUpdate' | 'ProcessFitterStatusUpdate' | 'DropEarlierStatusUpdates'
+type Location = 'UploadStatusUpdate' | 'ProcessFitterStatusUpdate' | 'DropStatusUpdates'
 
 const log = (location: Location, description: string, details?: string) => void logInfo({ file, location, description, details })
 
@@ -94,11 +94,11 @@ export async function refuseFitterStatusUpdate({ itemid, jobid }: QueuedItem, st
   return remove()
 }
 
-/** The server has what came after them: sent now, they would take its job back. */
-export async function DropEarlierStatusUpdates({ id, jobid }: QueuedItem, tx: Queries) {
-  const location = 'DropEarlierStatusUpdates'
+/** The server has what came after them, or has closed the job: sent now, they would take it back. Those made before an item, or all. */
+export async function DropStatusUpdates(jobid: string | null, tx: Queries, before = Infinity) {
+  const location = 'DropStatusUpdates'
   const dropped = await all(tx.deleteFrom('uploadqueue').where('jobid', '=', jobid).where('type', 'in', ['status', 'fitterStatus'])
-    .where('id', '<', id).returning(['type', 'itemid']), failure(location, `Failed to remove earlier statuses of job ${jobid}`, 204, file))
+    .where('id', '<', before).returning(['type', 'itemid']), failure(location, `Failed to remove earlier statuses of job ${jobid}`, 204, file))
   for (const { type, itemid } of dropped) {
     if (type === 'status') await DeleteQueuedStatusUpdate(itemid, tx)
     whenCommitted(() => log(location, `Job ${jobid} has gone on: an earlier status is not sent any more`, `${type} ${itemid}`))
