@@ -1,9 +1,11 @@
 import { sql } from 'kysely'
+import { GetVehiclesByLocation } from '@/audits/vehicles'
 import { database } from '@/database/connection'
 import { failure } from '@/database/log'
 import { allDecoded, contains, oneDecoded, type Choice } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 import { GetFleetName_ForFleetId, GetInspectionLocationDetails } from '@/reference/fleets'
+import { lastAudit } from './lastAudit'
 
 export interface Fleet {
   fleetId: number
@@ -56,3 +58,8 @@ export async function LoadPausedFleetAudit(auditId: string) {
     location: location ? location.locationname ?? '' : 'Location Not Found',
   }
 }
+
+export const listVehicles = async (auditId: string) =>
+  (await GetVehiclesByLocation(auditId) ?? []).map(vehicle => ({ ...vehicle, last: lastAudit(vehicle.lastinspected) }))
+
+export type AuditVehicle = Awaited<ReturnType<typeof listVehicles>>[number]
