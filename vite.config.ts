@@ -9,7 +9,7 @@ export default defineConfig({
   plugins: [
     vue(),
     backOffice(),
-    // A new version waits until the app is closed: it never reloads a screen under the fitter's hands.
+    // A new version waits until the app is closed or the sign-in opens: it never reloads a screen under the fitter's hands.
     VitePWA({
       registerType: 'prompt',
       injectRegister: 'script-defer',
