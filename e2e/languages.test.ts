@@ -19,8 +19,8 @@ const cutWords = (page: Page) => page.evaluate(() => {
   return cut
 })
 
-test('a small phone cuts no word, in any language, also beside a long fleet number', async () => {
-  const page = await openApp(await device({ width: 360, height: 740 }))
+test('the smallest phone cuts no word, in any language, also beside a long fleet number', async () => {
+  const page = await openApp(await device({ width: 320, height: 640 }))
   await signIn(page)
   await openJob(page, '50054')
   await sql(page, `update cache_vehicledata set fleetnumber = 'NORTH-WEST 0123456789 0123456789 0123456789 ABCDEF'`)
@@ -29,14 +29,14 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
     await sql(page, `update settings set value = ? where id = 'language'`, [language])
     // The job's screen reads the vehicle, which the tyre report needs.
     for (const [screen, shown, dialog] of [
-      ['job-main', '.vehicle', '#button_ratesandcharges'], ['home', '.tiles'], ['tyrereport', '.names'], ['jobsonhold', '.cards'],
+      ['job-main', '.vehicle', '#button_ratesandcharges'], ['home', '.tiles'], ['fleetaudithome', '.cards'], ['tyrereport', '.names'], ['jobsonhold', '.cards'],
       ['settings', '.section', '#button_updatecacheddata'],
     ] as const) {
       await page.evaluate(name => window.brenlow.openPage(name), screen)
       await page.waitForSelector(`#all.shown ${shown}`)
       if (dialog) await page.click(dialog)
       expect(await cutWords(page), `${screen} in ${language}`).toEqual([])
-      expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(360)
+      expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(320)
     }
   }
 })
