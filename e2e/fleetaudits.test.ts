@@ -49,7 +49,12 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await page.click('#button_pause')
   await page.click('#button_areyousure_pause_yes')
   await shown(page, '.button_resume_inspection')
-  await sql(page, `update jobs set quickinspectcomplete = 'true' where jobtypeid = 5`)
+  await page.click('.button_resume_inspection')
+  await shown(page, '#button_audit_save')
+  for (const reading of await page.locator('[id^="input_treaddepthouter_"]').all()) await reading.fill('7.5')
+  await page.click('#button_audit_save')
+  await page.click('#button_areyousure_complete_yes')
+  await shown(page, '.button_completed_details')
 
   await page.click('#button_signature')
   await shown(page, '#canvas_fitterssig')
