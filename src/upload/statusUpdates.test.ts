@@ -3,6 +3,7 @@ import { asked, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
 import { CacheNewStatusUpdate } from '@/jobs/fitterStatus'
+import { markJobRejected } from '@/jobs/rejection'
 import { ProcessUploadQueue } from './pass'
 import { AddQueuedStatusUpdate } from './statusUpdates'
 
@@ -60,6 +61,13 @@ test('reports of the fitter go with his own times, and stay for the list of jobs
     { ...plain, statusId: '25', eta: '2026-07-01T12:00' },
   ])
   expect(await rows('select (select count(*) from uploadqueue), (select count(*) from cache_statusupdates)')).toEqual([[0, 4]])
+})
+
+test('reports that were still to be sent as the job was rejected are gone before it can be allocated again', async () => {
+  await CacheNewStatusUpdate('50001', 23, { eta: '2026-07-01T09:30' })
+  await markJobRejected('50001', { reasonId: 1, comments: '' }, {})
+  expect(await sent()).toMatchObject([{ statusId: '23' }, { statusId: '6' }])
+  expect(await rows('select id from cache_statusupdates')).toEqual([])
 })
 
 test('a report that was cleared away is dropped', async () => {
