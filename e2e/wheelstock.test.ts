@@ -117,7 +117,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await isUploaded(page)
   expect([await onJob(page), await inWarehouse(page)]).toEqual([[], []])
   await signOut(page)
-}, 240_000)
+})
 
 test('a casing is fitted again on a tablet, also after the app has ended; of the tyre that came off the warehouse makes another', async () => {
   const page = await openApp(await device(tablet))
@@ -163,4 +163,4 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await isHome(page)
   await isUploaded(page)
   expect([await inWarehouse(page), await sql(page, 'select casingSerialNumber from cache_casings where casingBarcode = ?', [barcode])]).toEqual([[], [{ casingSerialNumber: '3' }]])
-}, 240_000)
+})
