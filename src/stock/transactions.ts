@@ -86,6 +86,13 @@ export async function isBehindAnother({ id, jobId, itemId, transactionType }: St
   return (await one(earlier, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions before ${id}`))) !== null
 }
 
+/** Whether the next that waits for the item says that the van has handed it on. */
+export async function isHandedOn({ id, itemId }: StockTransaction, on: Queries = database): Promise<boolean> {
+  const next = unsent(on).where('id', '>', id).where(sql`cast(itemId as integer)`, '=', Number(itemId)).orderBy('id').limit(1)
+  const movement = await one(next, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))
+  return movement?.transactionType === 'MoveItem_UnloadVehicle'
+}
+
 /** The warehouse has it, or will never have it. */
 export const UpdateStockTransactionSentStatus = ({ id, jobId }: Pick<StockTransaction, 'id' | 'jobId'>, on: Queries = database) =>
   run(on.updateTable('livestock_transactions')

@@ -10,7 +10,7 @@ import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import * as warehouse from '@/server/stockWrites'
 import { UpdateCreatedAncillaryItem } from '@/stock/addOnItems'
 import { DeleteQueuedCasingById } from '@/stock/queuedCasings'
-import { UpdateAncillaryItemTransactionItemId, type StockTransaction, type StockTransactionType } from '@/stock/transactions'
+import { isHandedOn, UpdateAncillaryItemTransactionItemId, type StockTransaction, type StockTransactionType } from '@/stock/transactions'
 import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock'
 import { ProcessItemCreateCasing } from './casingCreation'
 import { NothingToSend } from './unsent'
@@ -51,6 +51,8 @@ const unlessInPlace = (container: (movement: StockTransaction) => string | null,
   if (items.some(({ ItemId }) => ItemId === Number(movement.itemId)) !== isThere) await toContainer(movement)
 }
 
+const arrive = unlessInPlace(({ destination }) => destination, true)
+
 async function createAddOnItem({ vehicleStockId, jobId, wheelPosition, quantity }: StockTransaction) {
   const item = await one(database.selectFrom('cache_vehiclestock').select('stockId').where('id', '=', vehicleStockId),
     timedFailure('GetVehicleStockIdById', `Failed to get stock id of vehicle stock ${vehicleStockId}`))
@@ -71,7 +73,8 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
     send: toContainer, afterFailedCount: 'ProcessJobCancellationItemMovement', errorLocation: 'PushLiveStockTransaction - MoveItem_JobCancel',
   },
   MoveItem_UnloadVehicle: { send: unlessInPlace(() => device.get('currentVehicleContainer'), false) },
-  MoveItem_LoadVehicle: { send: unlessInPlace(({ destination }) => destination, true) },
+  /** From a van that has handed it on, it could be taken back from there. */
+  MoveItem_LoadVehicle: { send: async movement => ((await isHandedOn(movement)) ? undefined : arrive(movement)) },
   MoveItem_WheelPosition: {
     send: ({ itemId, jobId, wheelPosition }) =>
       warehouse.UpdateLiveStockWheelPosition({ ItemId: itemId, VantroID: jobId, WheelPosition: wheelPosition, ...van() }),

@@ -188,6 +188,17 @@ test('a warehouse that can not be heard is not asked again in the same run', asy
   expect((await calls()).filter(call => call === 'MoveItem')).toHaveLength(1)
 })
 
+test('an item that was received and handed on is not taken back from the van that has it', async () => {
+  const received = movements.MoveItem_LoadVehicle
+  await record('MoveItem_LoadVehicle')
+  await record('MoveItem_UnloadVehicle', count, { ...received, destination: 'VAN302' })
+  await run()
+  expect([await queued(), (await calls()).filter(call => call === 'MoveItem')]).toEqual([[], []])
+  await record('MoveItem_LoadVehicle')
+  await run()
+  expect((await calls()).filter(call => call === 'MoveItem')).toHaveLength(1)
+})
+
 test('a movement waits until the server has its job', async () => {
   const temporary = await AddNewJobToUploadQueue({ jobTypeId: 1, fleetId: 100, vehicleId: '10001', location: 'Yard', startedDate: 5 })
   await rows(`update uploadqueue set holdinqueue = 'true'`)
