@@ -9,7 +9,7 @@ import { openAudit, openIndividualInspection, returnToAudit } from '@/jobs/curre
 import FleetAuditMain from './FleetAuditMain.vue'
 
 const scrollTo = vi.fn()
-const find = (selector: string) => document.querySelector<HTMLElement>(selector)
+const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)
 const plates = () => [...document.querySelectorAll('.plate')].map(({ textContent }) => textContent)
 
 async function open() {
@@ -40,7 +40,7 @@ test('back from an inspection the list is as it was left; that of another audit 
 
   returnToAudit()
   await open()
-  expect([plates()[0], (find('#input_search') as HTMLInputElement).value]).toEqual(['MK25', 'mk'])
+  expect([plates()[0], find<HTMLInputElement>('#input_search')!.value]).toEqual(['MK25', 'mk'])
   expect(scrollTo).toHaveBeenCalledWith(0, 640)
 
   await press('.button_quickinspect')
@@ -74,7 +74,7 @@ test('an audit that the office has taken back is told as a vehicle is chosen', a
   await vi.waitFor(() => expect(page.value.screen).toBe('fleetaudithome'))
 })
 
-test('where the server refuses the inspection of a vehicle, it need not be searched again', async () => {
+test('a page that ends keeps the fleet and place chosen; where the server refuses the inspection of a vehicle, it need not be searched again', async () => {
   useBackOffice()
   await control('answers', { path: '/TabletAPI/InitiateTabletJob', status: 400, times: 1 })
   await rows(`insert into cache_companydata (id, name) values (3, 'Ours')`)
@@ -89,6 +89,11 @@ test('where the server refuses the inspection of a vehicle, it need not be searc
   type(await found<HTMLInputElement>('#input_newsearch_fleet'), 'corley')
   await press('.company')
   await press('.fleet')
+  await vi.waitFor(async () => expect(await rows('select field from drafts order by field')).toEqual([['fleet'], ['location']]))
+  // The page ends, and comes back.
+  close()
+  show(FleetAuditMain)
+  await vi.waitFor(() => expect(find<HTMLTextAreaElement>('#input_display_fleet')?.value).toBe('Corley'))
   await press('#btn_new_search_vehicle')
   type(await found<HTMLInputElement>('#input_newsearch_reg'), 'b10')
   await press('#button_newsearch_reg')
