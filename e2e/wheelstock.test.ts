@@ -130,7 +130,7 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await page.click('#btn_fitcasing')
   await page.locator('.choose').first().click()
   await page.click('#button_picker_accept')
-  await page.locator('#table_stockadded td').first().waitFor()
+  await page.locator('#input_serialnumber:disabled').waitFor()
   await fillWheel(page)
   await comeBack(page)
 
