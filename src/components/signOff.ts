@@ -94,9 +94,12 @@ export function markEmpty(signOff: SignOff, others: Record<string, string> = {})
   return !empty.length
 }
 
-/** Marks an e-mail address that can't be one; none is needed. */
+/** None is needed. */
+export const isAddress = (text: string) => !text || text.includes('@')
+
+/** Marks an e-mail address that can't be one. */
 export function markAddress(signOff: SignOff, field: string, address: string): boolean {
-  const isRight = !address || address.includes('@')
+  const isRight = isAddress(address)
   if (isRight) signOff.marks.delete(field)
   else signOff.marks.add(field)
   return isRight

@@ -85,3 +85,6 @@ export const useTexts = <Key extends string>({ section, english }: ScreenTexts<K
 
 /** A line may end after a stroke. */
 export const breakable = (text: string) => text.replaceAll('/', '/\u200b')
+
+/** What stands in an empty field, but where its label says it already. */
+export const hintBeside = (label: string, hint: string | undefined) => (hint && label.startsWith(hint) ? undefined : hint)

@@ -8,13 +8,6 @@ import type { VanStockItem } from './vanStockReads'
 /** Where stock stands that was taken for the job as a whole. */
 export const WHOLE_JOB = 'N/A'
 
-/** What the fitter picks for the job as a whole. It becomes the job's at once; where that failed, as the screen is left. */
-export interface PickedStock {
-  /** Not read yet where it is null. */
-  free: VanStockItem[] | null
-  picked: VanStockItem[]
-}
-
 /** The warehouse makes casings of the removed tyres. */
 export async function ProcessCasingsToSend(jobId: string, settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings)) return

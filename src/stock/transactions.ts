@@ -1,10 +1,9 @@
-import { expressionBuilder, sql, type Expression, type NotNull, type SqlBool } from 'kysely'
+import { sql, type NotNull, type RawBuilder, type SqlBool } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { logInfo, timedFailure, timedStatement } from '@/database/log'
 import { all, one, run } from '@/database/query'
-import type { Schema } from '@/database/schema/schema'
 import { wholeNumber } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
 
@@ -106,19 +105,17 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
   timedFailure('UpdateAncillaryItemTransactions_WithItemId', `Failed to get update itemID for stock ID ${vehicleStockId}`))
 
 /** The warehouse never hears of those that still wait. */
-const callOff = (which: Expression<SqlBool>, on: Queries) =>
+const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {
     const told = timedFailure('ProcessLiveStockQueueCancellation', 'Failed to delete livestock transaction from uploadqueue')
     const dropped = await all(tx.deleteFrom('livestock_transactions').where('sent', '=', 'false').where(which).returning('id'), told)
     await run(tx.deleteFrom('uploadqueue').where('type', '=', 'LiveStockTransaction').where('itemid', 'in', dropped.map(({ id }) => id)), told)
   }, on)
 
-const { eb } = expressionBuilder<Schema, 'livestock_transactions'>()
-
 /** What was done with these rows of the van's stock. Casings, which have no unique id, number otherwise. */
 export const ProcessLiveStockTransactionCancellation = (stock: readonly { id: number }[], on: Queries = database) =>
-  callOff(eb.and([eb('vehicleStockId', 'in', stock.map(({ id }) => id)), eb('uniqueId', 'is not', null)]), on)
+  callOff(sql`vehicleStockId in (${sql.join(stock.map(({ id }) => id))}) and uniqueId is not null`, on)
 
 /** The fitter gets a completed job back: what ends it at the warehouse comes with the next completion. */
 export const callOffCompletion = (jobId: string, on: Queries = database) =>
-  callOff(eb.and([eb('jobId', '=', jobId), eb('transactionType', 'in', ['CompleteInvoice', 'CreateCasing'])]), on)
+  callOff(sql`jobId = ${jobId} and transactionType in ('CompleteInvoice', 'CreateCasing')`, on)

@@ -89,11 +89,9 @@ const left = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Ca
 async function readOnJobs(tx: Queries) {
   const jobs = tx.selectFrom('jobs').select('id').where(job => job.or([job('status', 'is', null), job('status', 'not in', left)]))
   const failed = failure(location, 'Failed to read the stock of jobs', 205)
-  const items = [
-    ...await all(tx.selectFrom('cache_vehiclestock').select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed),
-    ...await all(tx.selectFrom('cache_casings').select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed),
-  ]
-  return items.flatMap(({ itemId }) => Number(itemId) || [])
+  const onWheels = (table: 'cache_vehiclestock' | 'cache_casings') =>
+    all(tx.selectFrom(table).select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed)
+  return [...await onWheels('cache_vehiclestock'), ...await onWheels('cache_casings')].flatMap(({ itemId }) => Number(itemId) || [])
 }
 
 /**

@@ -107,8 +107,7 @@ export const GetVehicleStockById = (id: number, on: Queries = database) =>
   oneDecoded(rows(on).where('id', '=', id), timedFailure('GetVehicleStockById', `Failed to get item for id ${id}`))
 
 /** By the row's id too, whatever the name says. */
-export const GetVehicleStockByStockId = (id: number, on: Queries = database) =>
-  oneDecoded(rows(on).where('id', '=', id), timedFailure('GetVehicleStockByStockId', `Failed to get vehicle stock for stock ID ${id}`))
+export const GetVehicleStockByStockId = GetVehicleStockById
 
 /** One row for each stock code that is free, and for each that a job has. */
 export const GetAllVehicleStockForStockTable = (on: Queries = database) =>

@@ -1,4 +1,5 @@
 import { toRaw } from 'vue'
+import { isAddress } from '@/components/signOff'
 import { transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { oneDecoded } from '@/database/query'
@@ -88,7 +89,7 @@ export function missingOf(form: SupplyForm, settings: CompanySettings): Lack[] {
     customerssig: !form.customerssig,
     suppliedtyres: !form.lines.length,
     lines: form.lines.some(lacksIndex),
-    additionalemail: settings.EnableAdditionalEmailDestinations === true && form.additionalemail !== '' && !form.additionalemail.includes('@'),
+    additionalemail: settings.EnableAdditionalEmailDestinations === true && !isAddress(form.additionalemail),
   }
   return (Object.keys(tests) as Lack[]).filter(lack => tests[lack])
 }
