@@ -1,25 +1,24 @@
-import { sql, type SqlBool } from 'kysely'
 import { alert } from '@/device/prompts'
 import { whenCommitted, type Queries } from '@/database/connection'
-import { JobStatus, JobType } from '@/database/kinds'
+import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
 import { one } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import {
-  SetJobCompletionDate, SetJobStatusToPaused_ForJobId, UpdateJobStatus_ForJobId, UpdateJobSyncedStatus_ForJobId,
+  SetJobCompletionDate, UpdateJobStatus_ForJobId, UpdateJobSyncedStatus_ForJobId,
   UpdateLocalJobDetails_PostSend,
 } from '@/jobs/updates'
 import { CallFailed, inPassing } from '@/server/failures'
 import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
-import { callOffCompletion } from '@/stock/transactions'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { newVehicleState } from './newVehicles'
 import { isRefusal, keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
+import { giveWorkBack } from './refusedJobs'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
 import { AddQueuedStatusUpdate, DropStatusUpdates } from './statusUpdates'
@@ -109,26 +108,13 @@ async function givenUpText({ itemid, jobid }: QueuedItem, tx: Queries) {
     'This job has been placed on hold. Please check the job details and try resending.'
 }
 
-/** An inspection that is on hold again can be put right only in its audit: that is on hold too, and both are completed anew. */
-async function reopenAudit(inspectionId: string, tx: Queries) {
-  const isOfAudit = sql<SqlBool>`exists (select 1 from jobs as inspection where inspection.id = ${inspectionId}
-    and inspection.jobtypeid = ${JobType.FleetInspection} and inspection.parentjobid in (jobs.id, jobs.batchnumber))`
-  const audit = await one(tx.updateTable('jobs').set({ status: JobStatus.Paused, paused: 'true', synced: 'false' })
-    .where('jobtypeid', '=', JobType.FleetAudit).where('status', 'in', [JobStatus.Completed, JobStatus.Sent]).where(isOfAudit).returning('id'),
-  failure('FailedToPushJobHandler', `Failed to reopen the audit of inspection ${inspectionId}`, 202, file))
-  if (audit) await dropCopies(audit.id, 'complete', notDropped(audit.id), tx)
-}
-
 /** The server will not take the job as it is: the fitter finds it on hold. */
 export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome> =>
   remove(async tx => {
     const jobId = item.jobid!
     if (!(await hasLaterItem(item, tx))) {
       await AddQueuedStatusUpdate(jobId, JobStatus.Paused, { comments: 'Job upload failed' }, tx)
-      await SetJobStatusToPaused_ForJobId(jobId, tx)
-      await UpdateJobSyncedStatus_ForJobId(jobId, false, tx)
-      await callOffCompletion(jobId, tx)
-      await reopenAudit(jobId, tx)
+      await giveWorkBack(jobId, tx)
       const text = await givenUpText(item, tx)
       whenCommitted(() => void alert(text))
     }

@@ -24,6 +24,8 @@ export const queueTables = {
     holdinqueue: flag, locationid: or(any, 'NULL'),
     /** The server was asked to make it, and may have done so. */
     attempted: flag,
+    /** How often the server has refused it. After the second time it holds up nothing more. */
+    refusals: or(number, 0),
   }),
 
   queue_statusupdates: numbered({
