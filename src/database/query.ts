@@ -65,5 +65,3 @@ function placeOf(column: string, typed: string) {
 /** For the `where` of a search. */
 export const contains = (column: string, typed: string) => sql<SqlBool>`${placeOf(column, typed)} > 0`
 export const beginsWith = (column: string, typed: string) => sql<SqlBool>`${placeOf(column, typed)} = 1`
-/** The whole text. Capitals make no difference for a to z. */
-export const equals = (column: string, typed: string) => sql<SqlBool>`upper(${sql.ref(column)}) = ${encodeText(typed).toUpperCase()}`

@@ -3,7 +3,9 @@ import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { JobType } from '@/database/kinds'
+import { LoadJobDetails } from '@/server/jobs'
 import { holdJob } from './download'
+import { SaveJobDetailsLocally } from './saveLocally'
 
 beforeEach(() => useBackOffice())
 
@@ -34,4 +36,14 @@ test.each([
   if (hindrance) expect(outcome).toBe(hindrance)
   expect(await rows('select id from jobs')).toEqual(hindrance ? [] : [[jobId]])
   expect(prompts).toEqual([])
+})
+
+test('a job of the office without a vehicle comes without one', async () => {
+  const job = { ...(await LoadJobDetails(breakdown)), vehicleId: 0, vehicleVRM: 'NEW 1' }
+  await control('answers', { path: details, body: job })
+  await asked()
+  expect(await holdJob(breakdown, JobType.Breakdown)).toMatchObject({ vehicleId: 0 })
+  await SaveJobDetailsLocally(job)
+  expect((await asked()).map(({ path }) => path)).not.toContain(vehicle)
+  expect([await rows('select vehicleid, vehiclevrm from jobs'), prompts]).toEqual([[[0, 'NEW 1']], []])
 })

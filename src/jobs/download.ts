@@ -1,6 +1,7 @@
 import { StatementFailed } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { Reported } from '@/database/log'
+import { isServerId } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
 import { CheckConnectionToServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
@@ -50,6 +51,8 @@ export async function downloadFleetAndVehicle(
   try {
     await CheckIfFleetExists(fleetId)
     if (jobTypeId === JobType.SupplyOnly || jobTypeId === JobType.FleetAudit) return null
+    // Worked on without one, and given its vehicle as it is completed.
+    if (!isServerId(vehicleId)) return null
     if (isOlderCopyFine && (await GetVehicleDetailsById(vehicleId))) return null
     missing = 'noVehicle'
     await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId, false)

@@ -187,6 +187,7 @@ test('a temporary id that is given out again is another vehicle\'s', async () =>
   expect([await add('A'), await add('B')]).toEqual(['T1', 'T2'])
   await replaceVehicle()
   await rows('delete from pending_newvehicles')
+  await rows(`delete from cache_vehicledata where id = 'T2'`)
   expect(await add('C')).toBe('T1')
   expect([await GetVehicleDetailsById('T1'), await GetVehicleDetailsById('10900')]).toMatchObject([{ vrm: 'C' }, { vrm: 'A' }])
 })

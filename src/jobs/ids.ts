@@ -56,6 +56,12 @@ const vehiclePlaces: Place[] = [
   ['uploadqueue', 'vehicleid', notVehicle, released],
 ]
 
+/** Every column in which a vehicle's id can stand. */
+export const vehicleIdColumns = [
+  ...vehiclePlaces.map(([table, column]) => [table, column] as const),
+  ['cache_vehicledata', 'id'], ['pending_newvehicles', 'id'], ['jobs', 'originalVehicleId'],
+] as const
+
 async function replaceId(places: readonly Place[], oldId: string, newId: string, tx: Queries) {
   for (const [table, column, failed, also = sql``] of places) {
     const id = sql.ref(column)
@@ -96,17 +102,18 @@ function log(description: string, ...details: string[]) {
   void logInfo({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: told })
 }
 
-/** The server's vehicle is here already: it keeps its own axles, unless the fitter's are on their way to the server. */
+/**
+ * The server's vehicle is here already: it keeps its own axles, unless it has none, or the fitter's are on their way to the server.
+ */
 async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries) {
   log('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
   const changed = await one(tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', oldId), notVehicle)
   const [kept, dropped] = changed ? [oldId, newId] : [newId, oldId]
   const axles = await one(tx.selectFrom('cache_vehicleaxledata').select('id').where('vehicleid', '=', kept), notVehicle)
   if (axles) await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', dropped), notVehicle)
-  if (changed) {
-    const own = tx.selectFrom('cache_vehicledata').select('osvaxleconfig').where('id', '=', oldId)
-    await run(tx.updateTable('cache_vehicledata').set({ osvaxleconfig: own }).where('id', '=', newId), notVehicle)
-  }
+  const own = tx.selectFrom('cache_vehicledata').select('osvaxleconfig').where('id', '=', oldId)
+  const mayTake = sql<boolean>`${changed !== null} or coalesce(osvaxleconfig, '') in ('', 'NULL')`
+  await run(tx.updateTable('cache_vehicledata').set({ osvaxleconfig: own }).where('id', '=', newId).where(mayTake), notVehicle)
   await run(tx.deleteFrom('cache_vehicledata').where('id', '=', oldId), notVehicle)
 }
 

@@ -7,7 +7,7 @@ import { failure, Reported, reported, timedFault } from '@/database/log'
 import { all, run } from '@/database/query'
 import { wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
-import { encodeText, flagOf } from '@/database/text'
+import { encodeText, flagOf, isServerId } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
 import { dated, LoadJobPhotos_ForJobId, serverTime, type ServerJobRecord, type ServerPhotoRecord, type ServerWorkItemRecord } from '@/server/jobs'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
@@ -180,7 +180,7 @@ export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void>
   while (storing.has(job.jobId)) await storing.get(job.jobId)!.catch(() => {})
   const store = async () => {
     const isNew = await storeJob(job)
-    if (job.jobTypeId === JobType.SupplyOnly || job.jobTypeId === JobType.FleetAudit) return
+    if (job.jobTypeId === JobType.SupplyOnly || job.jobTypeId === JobType.FleetAudit || !isServerId(job.vehicleId)) return
     // An earlier store can have ended before the vehicle came.
     if (isNew || !(await GetVehicleDetailsById(job.vehicleId))) await holdVehicle(job.vehicleId)
   }

@@ -86,8 +86,13 @@ test('a change that was held does not follow a later one', async () => {
   expect(await rows('select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles')).toEqual([])
 })
 
-test('axles wait until the server has made their vehicle', async () => {
-  await AddAxleConfigChangeToUploadQueue('T4', 0, axles)
+test('axles wait until the server has made their vehicle, and no longer where nobody will: the job tells of them', async () => {
+  await rows(`insert into pending_newvehicles (id, holdinqueue) values ('T4', 'false')`)
+  for (const vehicleId of ['T4', '0']) await AddAxleConfigChangeToUploadQueue(vehicleId, 0, axles)
   await pass()
-  expect([await calls(), await held()]).toEqual([[], [['axleconfig', '', 'false']]])
+  expect([await calls(), await rows('select vehicleid from uploadqueue')]).toEqual([[], [['T4']]])
+  await rows('update pending_newvehicles set refusals = 2')
+  await pass()
+  expect([await calls(), await rows('select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles')])
+    .toEqual([[], []])
 })

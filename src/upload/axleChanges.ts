@@ -8,6 +8,7 @@ import { inPassing } from '@/server/failures'
 import { UpdateListOfAxleDetails } from '@/server/vehicles'
 import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
 import { UpdateVehicleOsvAxleConfig } from '@/vehicles/changes'
+import { isVehicleAwaited } from './newVehicles'
 import { hold, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
@@ -83,8 +84,9 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
     return remove()
   }
   const { vehicleId, axles } = change
-  // The server has yet to make the vehicle.
-  if (!isServerId(vehicleId)) return keep
+  if (await isVehicleAwaited(vehicleId)) return keep
+  // The jobs of a vehicle that is not made tell of its axles.
+  if (!isServerId(vehicleId)) return remove(tx => deleteChanges([itemid!], tx))
   await PushAxleConfigUpdate(change)
   await inPassing(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
   return taken(async tx => {

@@ -143,30 +143,30 @@ test('a job waits for its new vehicle, and for no other once the fitter has move
   expect(await calls('InitiateTabletJob')).toMatchObject([{ vehicleId: '10002', fleetId: '101' }])
 })
 
-test.each([['/TabletAPI/InitiateTabletJob', 'the job'], ['/TabletAPI/CreateVehicle', 'its vehicle']])(
-  'by %s the server refuses %s again and again: the fitter gets the completed job back, and once he cancels it nothing is left', async path => {
-    device.set('wmsCurrentTransactionCount', '12')
-    const id = await makeJob({ vehicleId: path.endsWith('Vehicle') ? await AddNewVehicleToUploadQueue(vehicle) : '10001' }, liveStock)
-    await AddQueuedStatusUpdate(id, 8)
-    await AddAncillaryStockToJob({ stockId: 5, stockCode: 'NUT', stockLongDescription: null, quantity: 1 }, id, 'A1')
-    await UpdateJobLocalCopy(id, true, liveStock)
-    await AddJobToUploadQueue(id, true)
-    await control('answers', { path, status: 400 })
-    const releaseAndRun = async () => {
-      await UploadQueue_ReleaseAllItems()
-      await run()
-      return [(await rows('select status from jobs')).flat(), (await rows('select type from uploadqueue order by id')).flat()]
-    }
-    expect(await releaseAndRun()).toEqual([[11], ['PendingNewJob', 'LiveStockTransaction', 'status', 'LiveStockTransaction', 'complete']])
-    expect(await releaseAndRun()).toEqual([[9], ['PendingNewJob', 'LiveStockTransaction', 'status']])
-    expect(await rows('select transactionType from livestock_transactions')).toEqual([['AcceptInvoice']])
+test('where the server refuses the job again and again the fitter gets it back as he has completed it, and once he cancels it nothing is left', async () => {
+  const path = '/TabletAPI/InitiateTabletJob'
+  device.set('wmsCurrentTransactionCount', '12')
+  const id = await makeJob({ vehicleId: '10001' }, liveStock)
+  await AddQueuedStatusUpdate(id, 8)
+  await AddAncillaryStockToJob({ stockId: 5, stockCode: 'NUT', stockLongDescription: null, quantity: 1 }, id, 'A1')
+  await UpdateJobLocalCopy(id, true, liveStock)
+  await AddJobToUploadQueue(id, true)
+  await control('answers', { path, status: 400 })
+  const releaseAndRun = async () => {
+    await UploadQueue_ReleaseAllItems()
+    await run()
+    return [(await rows('select status from jobs')).flat(), (await rows('select type from uploadqueue order by id')).flat()]
+  }
+  expect(await releaseAndRun()).toEqual([[11], ['PendingNewJob', 'LiveStockTransaction', 'status', 'LiveStockTransaction', 'complete']])
+  expect(await releaseAndRun()).toEqual([[9], ['PendingNewJob', 'LiveStockTransaction', 'status']])
+  expect(await rows('select transactionType from livestock_transactions')).toEqual([['AcceptInvoice']])
 
-    await AddCancelledJobToUploadQueue(id)
-    expect(await releaseAndRun()).toEqual([[], []])
-    for (const table of ['pending_newjobs', 'pending_newvehicles', 'queue_statusupdates', 'queue_jobs', 'queue_cancellations', 'livestock_transactions', 'cache_vehiclestock']) {
-      expect(await rows(`select '${table}' from ${table}`)).toEqual([])
-    }
-  })
+  await AddCancelledJobToUploadQueue(id)
+  expect(await releaseAndRun()).toEqual([[], []])
+  for (const table of ['pending_newjobs', 'pending_newvehicles', 'queue_statusupdates', 'queue_jobs', 'queue_cancellations', 'livestock_transactions', 'cache_vehiclestock']) {
+    expect(await rows(`select '${table}' from ${table}`)).toEqual([])
+  }
+})
 
 test('a job whose vehicle was refused goes as soon as the fitter has chosen another; the refused one is gone', async () => {
   const vehicleId = await AddNewVehicleToUploadQueue(vehicle)

@@ -15,7 +15,7 @@ import { changeJob } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { InitiateTabletJob, type NewJobReply } from '@/server/jobs'
 import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
-import { isUnsentVehicle } from './newVehicles'
+import { isVehicleAwaited, sentVehicleId } from './newVehicles'
 import { hold, keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 import { holdNewJob } from './refusedJobs'
@@ -60,7 +60,7 @@ export const AddNewJobToUploadQueue = (job: MadeJob, settings: CompanySettings =
       id, type: job.jobTypeId, fleetid: job.fleetId, vehicleid: job.vehicleId, vehiclevrm: wordsOr(job.vrm, 'null'),
       location: words(job.location), starteddate: job.startedDate, jobcompositeid: job.compositeId ?? temporaryId,
       parentjobid: job.jobTypeId === JobType.FleetAudit ? id : job.parentJobId ?? 'null',
-      holdinqueue: flagOf(await isUnsentVehicle(job.vehicleId, tx)), locationid: job.locationId ?? 'null',
+      holdinqueue: flagOf(await isVehicleAwaited(job.vehicleId, tx)), locationid: job.locationId ?? 'null',
     }).returning(sql<number>`rowid`.as('itemId'))
     const stored = await one(row, failure('AddNewJobToUploadQueue', 'Failed to add new job to upload queue', 201, file))
     device.set('jobIdSuffix', String(nextSuffix() + 1))
@@ -99,9 +99,9 @@ export const refuseNewJob = async ({ jobid }: QueuedItem): Promise<Outcome> =>
 export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outcome> {
   const job = await GetPendingJob(jobid!)
   if (!job) return remove()
-  if (await isUnsentVehicle(job.vehicleid)) return keep
+  if (await isVehicleAwaited(job.vehicleid)) return keep
   const reply = await InitiateTabletJob({
-    jobTypeId: job.type!, location: job.location!, fleetId: job.fleetid, vehicleId: wholeNumber(job.vehicleid),
+    jobTypeId: job.type!, location: job.location!, fleetId: job.fleetid, vehicleId: wholeNumber(sentVehicleId(job.vehicleid)),
     startedDate: new Date(Number(job.starteddate)).toISOString(), jobCompositeId: job.jobcompositeid!,
     parentjobid: await GetServerJobId(job.parentjobid),
   }, job.transactionCount)

@@ -14,8 +14,8 @@ import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
-import { newVehicleState } from './newVehicles'
-import { isRefusal, keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
+import { sentVehicleId, vehicleState } from './newVehicles'
+import { isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { giveWorkBack } from './refusedJobs'
@@ -152,6 +152,17 @@ async function PushJob(push: Push): Promise<Outcome> {
 
 const closed: readonly number[] = [JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
 
+/**
+ * The server's id of the vehicle that the fitter has moved the job to. "awaited" while it is still to be made; null where the server refuses it.
+ * It need not be released first where a completed job asks for it: the server is asked at once.
+ */
+async function findNewVehicle(jobId: string, { job: { vehicleId }, workItems }: QueuedJobDetails, isComplete: boolean) {
+  const state = await vehicleState(vehicleId)
+  if (state === 'onServer') return vehicleId!
+  if (state === 'waits' || (state === 'held' && !isComplete)) return 'awaited'
+  return isComplete ? FixZeroVehicleId(jobId, workItems) : null
+}
+
 /** Sends a paused or completed job as it stood then, at the vehicle that the server has for it. */
 export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Promise<Outcome> {
   const { itemid, jobid } = item
@@ -166,15 +177,20 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
     log('UploadQueuedJob', 'No data to read from job queue, removing main upload queue item')
     return remove()
   }
-  const { hasVehicleChanged, vehicleId } = details.job
-  if (hasVehicleChanged !== 'false') {
-    const vehicle = await newVehicleState(vehicleId)
-    // For one that the server refuses the fitter has to choose another.
-    if (vehicle) return vehicle === 'refused' ? tryAgain : keep
-    if (isServerId(vehicleId) && known?.vehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
-    await settleVehicleChange(jobId, vehicleId!)
-  }
   log('UploadQueuedJob', `Successfully read details for job ${jobId} from queue`)
+  if (details.job.hasVehicleChanged !== 'false') {
+    const vehicleId = await findNewVehicle(jobId, details, isComplete)
+    if (vehicleId === 'awaited') return keep
+    // Sent without it, the work would end at the vehicle that the fitter has moved the job away from.
+    if (!vehicleId) return FailedToPushJobHandler(item)
+    if (known?.vehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
+    await settleVehicleChange(jobId, vehicleId)
+    return PushJob({ ...details, job: { ...details.job, vehicleId }, item, isComplete })
+  }
+  const { vehicleId } = details.job
+  // Made without a vehicle, which another job has brought to the device since.
+  if (known?.vehicleId === 0 && isServerId(vehicleId)) await inPassing(ChangeVehicleOnKorvel(jobId, vehicleId))
   if (isComplete) await inPassing(FixZeroVehicleId(jobId, details.workItems))
-  return PushJob({ ...details, item, isComplete })
+  // As it was before the repair, on purpose: the server has given the job its vehicle by then, and takes a 0 for no news of it.
+  return PushJob({ ...details, job: { ...details.job, vehicleId: sentVehicleId(vehicleId) }, item, isComplete })
 }

@@ -36,9 +36,9 @@ test('a completed job gets its vehicle from the server, and whatever names the e
   await answers(path, vehicle)
   await upload()
   expect(await calls()).toMatchObject([
-    { query: { jobId, vrmOrFleetNumber: `O'N 1`, fleetId: '4', workpositions: 'A1,A1,,B2' } }, { body: { vehicleId: 'T4' } },
+    { query: { jobId, vrmOrFleetNumber: `O'N 1`, fleetId: '4', workpositions: 'A1,A1,,B2' } }, { body: { vehicleId: '0' } },
   ])
-  expect(await state()).toEqual({ jobs: ['900', '900'], snapshot: ['900'], entered: ['T5', 'T6', 'T7'] })
+  expect(await state()).toEqual({ jobs: ['900', '900'], snapshot: ['900'], entered: ['T6', 'T7'] })
   expect(await rows('select id, vrm, fleetid, companyname, make, istrailer from cache_vehicledata')).toEqual([['900', 'O%27N 1', 4, 'Dunley', '', 'true']])
   expect(await rows('select vehicleid, axleType, numWheels from cache_vehicleaxledata')).toEqual([['900', 'axle_steer', 2]])
   expect(await rows('select q.vehicleid, axleconfigqueueid, type from queue_axleconfigs q, queue_axles, uploadqueue')).toEqual([['900', 2, 'axleconfig']])

@@ -4,14 +4,19 @@ import { JobType } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { encodeText, flagOf, isServerId, wholeNumber } from '@/database/text'
-import { UpdateVehicleId_All } from '@/jobs/ids'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { changeJob } from '@/jobs/updates'
-import { inPassing } from '@/server/failures'
+import { CallFailed } from '@/server/failures'
 import { FixVehicleOnKorvel, type KorvelVehicleRecord } from '@/server/vehicles'
+import { GetVehicleDetailsById } from '@/vehicles/cache'
+import { isSameVehicle } from '@/vehicles/identity'
+import { replaceEntered } from './newVehicles'
+import { isRefusal } from './outcome'
 import type { WorkItemPushRecord } from './payload'
 
 const file = 'backgroundupload'
+
+type TabletJob = NonNullable<Awaited<ReturnType<typeof GetTabletJobById>>>
 
 const log = (location: string, description: string, details = '') => void logInfo({ file, location, description, details })
 /** What was done is only told once it holds. */
@@ -35,18 +40,6 @@ async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicl
   failed('InsertAxles', `Failed to insert axles for vehicle ${id}`))
 }
 
-/** Whatever names the vehicle as the fitter has entered it goes over to the server's. */
-async function DeleteZeroVehicleFromPendingVehicles({ vehicleId, vrm, fleetNumber, fleetId }: KorvelVehicleRecord, tx: Queries) {
-  const name = vrm || fleetNumber
-  if (!name) return
-  const told = `pending_newvehicle records for VRM ${vrm} and Fleet ID ${fleetId}`
-  const named = tx.selectFrom('pending_newvehicles').where('fleetid', '=', fleetId).where(vrm ? 'vrm' : 'fleetnumber', '=', encodeText(name))
-  for (const { id } of await all(named.select('id'), unqueued(`Failed to find ${told}`))) {
-    await UpdateVehicleId_All(id, String(vehicleId), tx)
-    await run(tx.deleteFrom('pending_newvehicles').where('id', '=', id), unqueued(`Failed to delete ${told}`))
-  }
-}
-
 /** Changes of axles that no vehicle can have. */
 async function DeleteZeroVehicleAxles(tx: Queries) {
   const configs = await all(tx.selectFrom('queue_axleconfigs').selectAll().where('vehicleid', '=', '0'),
@@ -64,7 +57,7 @@ async function DeleteZeroVehicleAxles(tx: Queries) {
 async function FixQueue(jobId: string, vehicle: KorvelVehicleRecord, tx: Queries) {
   logWhenCommitted('FixQueue', 'Attempting to Fix Queue',
     'Will attempt to delete references to 0 vehicle id in pending_newvehicles, queue_axleconfigs, and queue_axles')
-  await DeleteZeroVehicleFromPendingVehicles(vehicle, tx)
+  await replaceEntered(vehicle, null, tx)
   logWhenCommitted('FixQueue', 'Attempting to delete axles from queue')
   await DeleteZeroVehicleAxles(tx)
   logWhenCommitted('FixQueue', 'Attempting to Fix job within uploadqueue',
@@ -74,26 +67,41 @@ async function FixQueue(jobId: string, vehicle: KorvelVehicleRecord, tx: Queries
   logWhenCommitted('FixQueue', 'Queue Fix Attempted', `Time stamp = ${localDateTimeText()}|   Queue Fix completed`)
 }
 
+async function isVehicleOfJob({ vehicleid, vehiclevrm }: TabletJob, found: KorvelVehicleRecord): Promise<boolean> {
+  const entered = await GetVehicleDetailsById(vehicleid ?? '')
+  return isSameVehicle({ vrm: entered?.vrm ?? vehiclevrm, fleetNumber: entered?.fleetnumber ?? null }, found)
+}
+
 const withoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, JobType.FleetAudit]
 
-/** A completed job whose vehicle the server does not know gets the one that the server finds or makes for it. */
-export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkItemPushRecord[]) {
+/**
+ * A completed job whose vehicle the server does not know gets the one that the server finds or makes for it. Gives its id there; null where
+ * there is none, or the job needs none. Where the server did not say, that is let through.
+ */
+export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkItemPushRecord[]): Promise<string | null> {
   const location = 'FixZeroVehicleId'
   const job = await GetTabletJobById(jobId)
-  if (!job || withoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return
+  if (!job || withoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return null
   log(location, '0 Vehicle ID detected', 'Attempting to fix')
   const vrm = job.vehiclevrm ?? ''
-  const answer = await inPassing(FixVehicleOnKorvel(jobId, vrm, job.fleetid, workItems.map(({ WheelPosition }) => WheelPosition).join(',')))
-  log(location, 'Korvel Vehicle Check complete', `Korvel Returned: ${JSON.stringify(answer ?? false)} for parameters: Job ID = ${jobId}` +
+  const positions = workItems.map(({ WheelPosition }) => WheelPosition).join(',')
+  const answer = await FixVehicleOnKorvel(jobId, vrm, job.fleetid, positions).catch((error: unknown) => {
+    if (error instanceof CallFailed) return error
+    throw error
+  })
+  const found = answer instanceof CallFailed ? null : answer
+  // The office has the job at its former vehicle: work of the new one must not end at a third.
+  const vehicle = job.hasVehicleChanged === 'true' && found && !(await isVehicleOfJob(job, found)) ? null : found
+  log(location, 'Korvel Vehicle Check complete', `Korvel Returned: ${JSON.stringify(vehicle ?? false)} for parameters: Job ID = ${jobId}` +
     ` Job VRM = ${vrm} Fleet Id = ${job.fleetid} Workitems = ${JSON.stringify(workItems)}`)
-  if (!isServerId(answer?.vehicleId)) {
+  if (!vehicle || !isServerId(vehicle.vehicleId)) {
     void CreateLogEntry({
       file, location, isApiCall: true, description: 'Retrieved Korvel vehicle was null', code: 0,
       details: `Time stamp = ${localDateTimeText()}|   Job Details = Job Id: ${jobId}, VRM: ${vrm}, Fleet ID: ${job.fleetid}`,
     })
-    return
+    if (answer instanceof CallFailed && !isRefusal(answer)) throw answer
+    return null
   }
-  const vehicle = answer!
   await transaction(async tx => {
     await InsertFixedVehicle(vehicle, tx)
     logWhenCommitted(location, 'Vehicle Record Fixed on Tablet')
@@ -103,4 +111,5 @@ export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkIt
     await FixQueue(jobId, vehicle, tx)
     logWhenCommitted(location, 'Queued items for references to vehicle id of 0 fixed for this job')
   })
+  return String(vehicle.vehicleId)
 }

@@ -36,11 +36,12 @@ function* axleInserts(axles: readonly ParsedAxle[]) {
   }
 }
 
-/** Removes the axles of all vehicles that no job here has, but for those that were changed here. */
+/** Removes the axles of all vehicles that no job here has, but for those that were changed or entered here. */
 export const SignInRefreshAxleData = (on: Queries = database) =>
   run(on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
     select cast(vehicleid as text) from jobs where vehicleid is not null
     union select vehicleid from queue_axleconfigs where vehicleid is not null
+    union select id from pending_newvehicles
   )`), failure('SignInRefreshAxleData', 'Failed to delete axle data', 205))
 
 /**

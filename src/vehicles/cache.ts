@@ -98,7 +98,10 @@ export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: 
   await transaction(async tx => {
     const ownAxles = await GetVehicleIdsWithOwnAxles(tx)
     const ofJobs = (await CheckJobsForVehicleId(tx)).flatMap(({ vehicleInfo }) => vehicleInfo?.id ?? [])
-    const statements = replacement(vehicles, new Set([...ofJobs, ...ownAxles]), ownAxles, axles)
+    const entered = await all(tx.selectFrom('pending_newvehicles').select('id'),
+      failure('UpdateCache_VehicleData', 'Failed to get the vehicles that wait for upload', 201))
+    const kept = new Set([...ofJobs, ...ownAxles, ...entered.map(({ id }) => id)])
+    const statements = replacement(vehicles, kept, ownAxles, axles)
     const total = vehicles.length
     progress.value = `${texts.processing}${total}`
     await SqliteNewBatchTransaction(statements, { label: texts.processing, total, rowless: 2 }, tx)

@@ -103,7 +103,7 @@ test('a second row that the server knows takes its data; the last one alone is l
 test.each<[string, () => Promise<unknown>]>([
   ['a job that is still to be sent has it', () => rows(`insert into jobs (id, status, vehicleid) values ('71', 9, '17')`)],
   ['neither has a registration', async () => {
-    await answers(byName, vehicle(30, { vrm: null }))
+    await answers(byName, vehicle(30, { vrm: null, fleetNumber: `O'N 1` }))
     await rows(`update cache_vehicledata set vrm = ''`)
   }],
   ['the server does not say whether it knows it', () => control('answers', { path: byId, status: 500 })],

@@ -6,8 +6,9 @@ import { GetTabletJobById } from '@/jobs/lookups'
 import { isServerThere } from '@/server/connection'
 import { CallFailed, SignedOut } from '@/server/failures'
 import type { ServerJobRecord } from '@/server/jobs'
-import { CheckIfVehicleExists_ByRegOrFleetNumber, GetKorvelVehicleDetailsById } from '@/server/vehicles'
+import { GetKorvelVehicleDetailsById } from '@/server/vehicles'
 import { GetVehicleDetailsById } from './cache'
+import { findOnServer } from './identity'
 import { UpdateQueue_JobsTable } from './jobVehicle'
 import { reconcile, log, UpdateJobVehicleIdAndVrm, type Check, type Outcome } from './reconciliation'
 
@@ -41,7 +42,7 @@ export async function VehicleDiscrepancyCheck_PauseOrComplete(jobId: string, { j
   const check = checkAt('VehicleDiscrepancyCheck_PauseOrComplete')
   await runCheck(check, async () => {
     if (hasNoVehicle(jobTypeId) || !vehicleVRM) return null
-    return reconcile(check, CheckIfVehicleExists_ByRegOrFleetNumber(vehicleVRM, fleetId), async tx => {
+    return reconcile(check, findOnServer({ vrm: vehicleVRM, fleetNumber: null }, fleetId), async tx => {
       const job = await GetTabletJobById(jobId, tx)
       // The vehicle that the fitter has chosen stays until the server has taken it.
       if (job?.hasVehicleChanged !== 'false') return null

@@ -36,6 +36,19 @@ export async function storeVehicle(id: string, record: KorvelVehicleRecord, othe
   return hasOwnAxles
 }
 
+/** What the server knows of the vehicle, its axles too, under the id that is given. */
+export async function storeVehicleWithAxles(id: string, record: KorvelVehicleRecord, failed: Failure, tx: Queries) {
+  // Not every answer names the company; the row then keeps its own.
+  const company = record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }
+  const axles = (record.axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
+    vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres,
+  }))
+  const hasOwnAxles = await storeVehicle(id, record, company, failed, tx)
+  if (!axles.length || hasOwnAxles) return
+  await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failed)
+  await run(tx.insertInto('cache_vehicleaxledata').values(axles), failed)
+}
+
 /**
  * Fetches the vehicle with its axles and stores it under the id that was asked for, and its fleet where that is missing. Of one that
  * the server does not know the fitter is told, unless the caller does that.
@@ -48,17 +61,7 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
   }
   const id = String(vehicleId)
   const failed = failure('DownloadAndStoreVehicleDetails_ForVehicleId', `Failed to store vehicle ${id}`, 201)
-  // Not every answer names the company; the row then keeps its own.
-  const company = record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }
-  const axles = (record.axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
-    vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres,
-  }))
-  await transaction(async tx => {
-    const hasOwnAxles = await storeVehicle(id, record, company, failed, tx)
-    if (!axles.length || hasOwnAxles) return
-    await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failed)
-    await run(tx.insertInto('cache_vehicleaxledata').values(axles), failed)
-  })
+  await transaction(tx => storeVehicleWithAxles(id, record, failed, tx))
   try {
     await CheckIfFleetExists(record.fleetId)
   } catch (error) {

@@ -6,7 +6,7 @@ import { one, run } from '@/database/query'
 import { words } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
-import { isUnsentVehicle } from '@/upload/newVehicles'
+import { isVehicleAwaited } from '@/upload/newVehicles'
 import { VehicleChange_PostProcessing } from './changes'
 import type { CurrentVehicle } from './current'
 
@@ -73,7 +73,7 @@ export async function changeQueuedVehicle(jobId: string, vehicleId: string, on: 
 async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: CurrentVehicle, tx: Queries) {
   const failed = failure('UpdateJobVehicleData', `Failed to update Job ${jobId} in pending_newjobs`, 205)
   const pending = await one(tx.updateTable('pending_newjobs').set({
-    vehicleid: vehicleId, vehiclevrm: words(vrm), fleetid: fleetId, holdinqueue: flagOf(await isUnsentVehicle(vehicleId, tx)),
+    vehicleid: vehicleId, vehiclevrm: words(vrm), fleetid: fleetId, holdinqueue: flagOf(await isVehicleAwaited(vehicleId, tx)),
   }).where('id', '=', jobId).returning('id'), failed)
   if (pending) await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'false' }).where('jobid', '=', jobId), failed)
 }

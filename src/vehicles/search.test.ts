@@ -15,7 +15,7 @@ test.each<[string, boolean, string[] | null]>([
   ['ab12 cde', true, ['7', '8', '11', 'T1']],
   ['AB12 CDE', false, ['9']],
   [`o'n 1`, true, ['9']],
-  ['AB12CDE', true, null],
+  ['AB12CDE', true, ['7', '8', '11', 'T1']],
   ['AB12%', true, null],
 ])('%j, by registration: %s', async (typed, byVrm, found) => {
   expect(ids(await GetVehicleByRegOrFleetCode(typed, byVrm))).toEqual(found)

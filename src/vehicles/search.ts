@@ -2,15 +2,16 @@ import { sql } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { database, type Queries } from '@/database/connection'
 import { CreateLogEntry, failure, timedFailure } from '@/database/log'
-import { allDecoded, equals, orNull } from '@/database/query'
+import { allDecoded, orNull } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetCompanyByFleetId } from '@/reference/fleets'
 import type { TabletVehicleRecord } from './cache'
+import { hasName } from './identity'
 
 /** By the whole registration or fleet number. What stands for "no vehicle" is not found; what only the device knows comes last. */
 const named = (typed: string, searchByVrm: boolean, on: Queries) =>
   on.selectFrom('cache_vehicledata as vehicle')
-    .where(equals(searchByVrm ? 'vehicle.vrm' : 'vehicle.fleetnumber', typed)).where('vehicle.id', '!=', '0')
+    .where(hasName(searchByVrm ? 'vehicle.vrm' : 'vehicle.fleetnumber', typed)).where('vehicle.id', '!=', '0')
     .orderBy(sql`vehicle.id like 'T%'`)
 
 const unread = (location: string, typed: string, searchByVrm: boolean) =>

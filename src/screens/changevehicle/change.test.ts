@@ -151,7 +151,7 @@ test.each(['the server refuses it', 'pending_newvehicles', 'cache_vehicledata'])
 
 test('a new vehicle is made once, though the answer was lost', async () => {
   await rows(`delete from cache_vehicledata where id = 'T1'`)
-  const known = { path: '/TabletAPI/GetVehicle_ForVrmAndFleetNumber', body: { vehicleId: 10_900 } }
+  const known = { path: '/TabletAPI/GetVehicle_ForVrmAndFleetNumber', body: { vehicleId: 10_900, vrm: `O'N 9`, make: ' Strand', isTrailer: true, companyId: 3 } }
   const calls = async () => (await asked()).filter(({ path }) => path === create).length
   await control('answers', { path: create, status: 0 })
   await chooseEntered({ entry, known: null }, entering)
@@ -169,7 +169,7 @@ test('who leaves while a new vehicle is made has chosen none, and finds it later
   await control('answers', heartbeat)
   left = true
   await expect(chooseEntered({ entry, known: null }, entering)).rejects.toThrow(ScreenLeft)
-  expect([chosenVehicle(), (await made())[0]![0]]).toEqual([null, 'T1'])
+  expect([chosenVehicle(), (await made())[0]![0]]).toEqual([null, 'T2'])
 })
 
 test('the later choice holds: a found vehicle, then one that was entered and is known', async () => {

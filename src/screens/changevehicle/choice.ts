@@ -1,13 +1,10 @@
 import { localDateTimeText } from '@/device/clock'
-import { session } from '@/device/stores'
 import { isOver, ScreenLeft } from '@/components/actions'
-import { transaction } from '@/database/connection'
 import { reported } from '@/database/log'
 import { CheckConnectionToServer } from '@/server/connection'
-import type { NewVehicle } from '@/server/newVehicles'
-import { AddNewVehicleToUploadQueue, makeVehicleAtOnce } from '@/upload/newVehicles'
+import { createVehicle } from '@/upload/newVehicles'
 import type { VehicleAxle } from '@/vehicles/axleConfig'
-import { AddNewVehicleToDatabase, GetVehicleDetailsById } from '@/vehicles/cache'
+import { GetVehicleDetailsById } from '@/vehicles/cache'
 import type { FoundVehicle } from '@/vehicles/contracts'
 import { setChosenVehicle, type CurrentVehicle } from '@/vehicles/current'
 import type { VehicleEntry } from '@/vehicles/entry'
@@ -48,18 +45,6 @@ export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname
   if (vehicle) show({ ...named, axles: vehicle.axles })
 }
 
-/** The server makes the vehicle at once where it answers; else it waits for the next upload. */
-async function NewVehicleCreation(vehicle: NewVehicle): Promise<string> {
-  const companyId = session.get('usercompanyid')
-  const attempted = (await CheckConnectionToServer()).quality === 'ok'
-  const made = attempted && (await makeVehicleAtOnce(vehicle))
-  return transaction(async tx => {
-    const vehicleId = made ? String(made) : await AddNewVehicleToUploadQueue({ ...vehicle, attempted }, tx)
-    await AddNewVehicleToDatabase({ ...vehicle, vehicleId, companyId }, tx)
-    return vehicleId
-  })
-}
-
 export interface Entered {
   entry: VehicleEntry
   /** The id of the vehicle that the fleet has already. */
@@ -84,7 +69,8 @@ export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetN
   if (known) return
   let vehicleId: string
   try {
-    vehicleId = await NewVehicleCreation({ ...entry, vrm: vrm || fleetNumber, fleetId })
+    const isServerThere = (await CheckConnectionToServer()).quality === 'ok'
+    vehicleId = await createVehicle({ ...entry, vrm: vrm || fleetNumber, fleetId }, isServerThere)
   } catch (error) {
     show(null)
     if (isOver(error)) throw error

@@ -15,9 +15,10 @@ import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId }
 import type { CompanySettings } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 import type { CurrentVehicle } from '@/vehicles/current'
+import { ZeroVehicleIdCheck } from '@/vehicles/placeholder'
 import { readVehicleTypes } from '@/vehicles/type'
 import { detailsOf } from './details'
-import { FindVehicleDetails, ZeroVehicleIdCheck } from './vehicle'
+import { FindVehicleDetails } from './vehicle'
 
 interface Named {
   id: string | null

@@ -6,24 +6,29 @@ import { GetTabletJobById } from '@/jobs/lookups'
 import { isServerThere } from '@/server/connection'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { setCurrentVehicle } from '@/vehicles/current'
+import { ZeroVehicleIdCheck } from '@/vehicles/placeholder'
 import { vehicleOf } from '@/vehicles/record'
 import { anticlockwise } from '@/vehicles/wheelPositions'
 
 /** The server's word counts while it can be asked, also for a job that the device does not hold. */
-async function vehicleIdOf(jobId: string) {
-  if (!(await isServerThere())) return (await GetTabletJobById(jobId))?.vehicleid ?? null
+async function findVehicle(jobId: string) {
+  if (!(await isServerThere())) {
+    const held = await GetTabletJobById(jobId)
+    return held && { id: held.vehicleid, vrm: held.vehiclevrm, fleetId: held.fleetid }
+  }
   const job = await downloadJob(jobId)
-  return isHindrance(job) ? null : job.vehicleId
+  return isHindrance(job) ? null : { id: job.vehicleId, vrm: job.vehicleVRM, fleetId: job.fleetId }
 }
 
 /** Gets a job and its vehicle ready for the screen `changevehicle`. False where the device does not know the vehicle. */
 export async function prepareVehicleChange(jobId: string): Promise<boolean> {
-  const vehicleId = await vehicleIdOf(jobId)
-  const row = vehicleId === null ? null : await GetVehicleDetailsById(vehicleId)
+  const vehicle = await findVehicle(jobId)
+  if (vehicle) await ZeroVehicleIdCheck(vehicle.id, vehicle.vrm, vehicle.fleetId)
+  const row = vehicle && (await GetVehicleDetailsById(vehicle.id ?? ''))
   if (!row) {
     void logInfo({
       file: 'jobstodo', location: 'GetDetailsForVehicleChange', description: 'Unable to convert vehicle record to session storage variable.',
-      details: `Time Stamp = ${localDateTimeText()}|   Details = Job ${jobId}, vehicle ${vehicleId}`,
+      details: `Time Stamp = ${localDateTimeText()}|   Details = Job ${jobId}, vehicle ${vehicle?.id}`,
     })
     return false
   }

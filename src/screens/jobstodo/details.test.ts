@@ -63,3 +63,9 @@ test('a change of vehicle begins with the server\'s vehicle of the job; offline 
   expect(currentVehicle()).toMatchObject({ vehicleId: '6', axles: [], wheelPositions: [] })
   expect(await prepareVehicleChange('8')).toBe(false)
 })
+
+test('a job that has no vehicle yet can be given one', async () => {
+  await answers(path, job({ jobTypeId: 1, vehicleId: 0, vehicleVRM: "O'N 9", fleetId: 4 }))
+  expect(await prepareVehicleChange('7')).toBe(true)
+  expect(currentVehicle()).toMatchObject({ vehicleId: '0', vrm: "O'N 9", fleetId: 4 })
+})

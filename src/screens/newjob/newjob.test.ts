@@ -62,9 +62,9 @@ test('an entered vehicle is the one that the fleet has already, or is made with 
   expect((await chooseEntered({ ...entry, vrm: 'AB 12' }, fleet)).is).toBe('10001')
   expect(typeof (await chooseEntered({ ...entry, vrm: 'AB 12' }, { value: 101, text: '' })).is).toBe('object')
   await start(await chooseEntered(entry, fleet))
-  expect(await vehicles()).toEqual([['T1', 100, 'F7', null, 'T1', 100, 'F7']])
+  expect(await vehicles()).toEqual([['T4', 100, 'F7', null, 'T4', 100, 'F7']])
   for (const table of ['pending_newvehicles', 'cache_vehicledata']) {
-    expect(await rows(`select vrm, fleetid, fleetnumber, make, istrailer from ${table} where id = 'T1'`)).toEqual([['F7', 100, 'F7', ' D%27Arc', 'true']])
+    expect(await rows(`select vrm, fleetid, fleetnumber, make, istrailer from ${table} where id = 'T4'`)).toEqual([['F7', 100, 'F7', ' D%27Arc', 'true']])
   }
   expect((await findAnywhere('F7', false)).vehicles.map(({ companyid }) => isOwnCompany(companyid))).toEqual([true])
 })

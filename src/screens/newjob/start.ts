@@ -1,5 +1,4 @@
 import type { ScreenName } from '@/device/page'
-import { session } from '@/device/stores'
 import { transaction, type Queries } from '@/database/connection'
 import { Reported } from '@/database/log'
 import type { Choice } from '@/database/query'
@@ -8,8 +7,8 @@ import { isSet, wholeNumber } from '@/database/text'
 import { CreateNewJob } from '@/jobs/newJob'
 import { openJob } from '@/jobs/currentJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
-import { AddNewVehicleToUploadQueue } from '@/upload/newVehicles'
-import { AddNewVehicleToDatabase, GetVehicleDetailsById } from '@/vehicles/cache'
+import { enterVehicle } from '@/upload/newVehicles'
+import { GetVehicleDetailsById } from '@/vehicles/cache'
 import type { FoundVehicle } from '@/vehicles/contracts'
 import { CheckIfVehicleExists, type VehicleEntry } from '@/vehicles/entry'
 import { setCurrentVehicleType } from '@/vehicles/type'
@@ -35,9 +34,7 @@ export async function chooseEntered(entry: VehicleEntry, fleet: Choice): Promise
 
 async function storeEntered(entry: VehicleEntry, fleetId: number | null, tx: Queries) {
   const vehicle = { ...entry, vrm: entry.vrm || entry.fleetNumber, fleetId }
-  const id = await AddNewVehicleToUploadQueue(vehicle, tx)
-  // Only fleets of the own company are offered.
-  await AddNewVehicleToDatabase({ ...vehicle, vehicleId: id, companyId: session.get('usercompanyid') }, tx)
+  const id = await enterVehicle(vehicle, tx)
   return { id, vrm: vehicle.vrm, fleetnumber: entry.fleetNumber, fleetid: fleetId, osvaxleconfig: null }
 }
 
