@@ -17,6 +17,8 @@ function write(vehicles: AddedVehicle[]) {
 
 export const addedVehicles = (auditId: string) => read().filter(({ jobid }) => jobid === auditId).map(({ vehicleid }) => vehicleid)
 
+export const isAddedToAudit = (vehicleId: string) => read().some(({ vehicleid }) => vehicleid === vehicleId)
+
 export const addVehicle = (auditId: string, vehicleId: string) =>
   write([...read(), { jobid: auditId, vehicleid: vehicleId, audited: false, locationid: -1 }])
 

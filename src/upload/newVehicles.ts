@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { isAddedToAudit } from '@/audits/addedVehicles'
 import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
 import { session } from '@/device/stores'
@@ -121,7 +122,7 @@ const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
     failure('RemoveNewVehicleFromUploadQueue', 'Failed to remove new vehicle details from upload queue', 204, file))
 
 async function isNeeded(vehicleId: string, tx: Queries): Promise<boolean> {
-  if (chosenVehicle()?.vehicleId === vehicleId) return true
+  if (chosenVehicle()?.vehicleId === vehicleId || isAddedToAudit(vehicleId)) return true
   const jobs = tx.selectFrom('jobs').select('id').where('vehicleid', '=', vehicleId)
     .union(tx.selectFrom('pending_newjobs').select('id').where('vehicleid', '=', vehicleId)).limit(1)
   return (await one(jobs, failure('isNeeded', `Failed to find jobs of vehicle ${vehicleId}`, 203, file))) !== null
