@@ -29,8 +29,8 @@ export class Refusal extends Error {
 }
 
 /** The request can't be carried out as it is, and the answer says why. */
-export const mistake = (ExceptionMessage: string) =>
-  new Refusal(400, JSON.stringify({ Message: 'An error has occurred.', ExceptionMessage }))
+export const mistake = (ExceptionMessage: string, status = 400) =>
+  new Refusal(status, JSON.stringify({ Message: 'An error has occurred.', ExceptionMessage }))
 
 export type Endpoint = (asked: Asked) => unknown
 

@@ -29,7 +29,7 @@ export class Warehouse {
 
   private item(id: string | undefined): Item {
     const item = this.items.find(({ ItemId }) => ItemId === Number(id))
-    if (!item) throw mistake(`The warehouse has no item "${id}".`)
+    if (!item) throw mistake(`The warehouse has no item "${id}".`, 404)
     return item
   }
 

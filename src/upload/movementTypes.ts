@@ -29,6 +29,8 @@ interface MovementType {
   errorLocation?: string
   /** The log takes every failure for a matter of the count. */
   blamesCount?: true
+  /** The item is to go: one that is gone already is no refusal. */
+  wantsGone?: true
   /** Whether a refusal says that the job is the fitter's no more. */
   hasLostJob?: (jobId: string, status: number) => Promise<boolean>
 }
@@ -92,7 +94,7 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   MoveItem_Job_RemoveNonStock: {
     send: removeAddOnItem,
     follows: ({ vehicleStockId }, tx) => DeleteVehicleStockById(vehicleStockId!, tx),
-    afterFailedCount: 'ProcessAncillaryItemRemoval',
+    afterFailedCount: 'ProcessAncillaryItemRemoval', wantsGone: true,
   },
   CreateCasing: {
     send: ({ itemId }) => ProcessItemCreateCasing(Number(itemId)),

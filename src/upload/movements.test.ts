@@ -90,7 +90,10 @@ test.each(types.flatMap(type => Object.entries(answers).map(([answer, row]) => [
     const [[sent]] = await rows('select sent from livestock_transactions') as [[string]]
     expect(await queued()).toEqual(sent === 'true' ? [] : [type])
     const sends = (await calls()).filter(call => path.endsWith(`/${call}`)).length
-    expect([sent === 'true' ? 'closed' : 'waits', sends, prompts.length]).toEqual(outcome)
+    const [end, sendings, told] = outcome
+    // What was to be taken off and is gone already needs no word.
+    const isGone = type === 'MoveItem_Job_RemoveNonStock' && statuses[0] === 404
+    expect([sent === 'true' ? 'closed' : 'waits', sends, prompts.length]).toEqual([end, sendings, isGone ? 0 : told])
     if (prompts.length) expect(prompts).toMatchObject([{ text: 'No' }])
   })
 
@@ -129,6 +132,13 @@ test('an add-on item made and taken off without a signal is removed by the numbe
   expect((await asked()).flatMap(({ body }) => (body as { itemId?: string } | null)?.itemId ?? [])).toEqual(['90413'])
   expect(await rows('select itemId from livestock_transactions')).toEqual([[90413], [90413], [10015]])
   expect((await held()).stock).toEqual([[1, 10002], [3, 10009]])
+})
+
+test('an add-on item that the warehouse has taken off already, unheard, is gone without a word', async () => {
+  await record('MoveItem_Job_RemoveNonStock')
+  await record('MoveItem_Job_RemoveNonStock')
+  await run()
+  expect([await queued(), prompts.length, (await calls()).filter(call => call === 'DeleteAddOnItem').length]).toEqual([[], 0, 2])
 })
 
 test('what can never be sent holds nothing up', async () => {

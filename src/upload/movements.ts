@@ -76,9 +76,10 @@ async function judge(movement: StockTransaction, error: WriteFailed, name?: stri
   const { status, count, request } = error
   // Nothing was sent.
   if (count === null) throw error
-  const { blamesCount, hasLostJob, ...own } = movementTypes[movement.transactionType]
+  const { blamesCount, hasLostJob, wantsGone, ...own } = movementTypes[movement.transactionType]
   const location = name ?? own.location ?? `PushLiveStockTransaction - ${movement.transactionType}`
   if (await hasLostJob?.(movement.jobId!, status)) return closeLostJob(movement)
+  if (wantsGone && isFinal(error) && status !== 400) return close(movement)
 
   const stamped = wholeNumber(movement.transactionCount)
   if (status === 409 && stamped !== null && count > stamped) {
