@@ -20,6 +20,11 @@ test('a photo written again replaces itself and is uploaded again', async () => 
   ])
 })
 
+test('a comment has none of the soft hyphens of the screens\' texts', async () => {
+  await photos.AddOrUpdateJobPhoto('7', { image: 'one', comment: 'Rad\u00adposition: A1' })
+  expect(await stored('comment')).toEqual([['Radposition: A1']])
+})
+
 test('several photos are written together, or none', async () => {
   await photos.AddOrUpdateJobPhoto_MultipleDetails('7', [])
   const id = await photos.AddOrUpdateJobPhoto('7', { image: 'one', comment: 'old' })

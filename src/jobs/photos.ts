@@ -15,10 +15,13 @@ export interface PhotoDetails {
   imageSource?: string | null
 }
 
+/** Some texts of the screens have soft hyphens, which are for the screen alone. */
+const withoutSoftHyphens = (comment: string | null) => comment?.replaceAll('\u00ad', '') ?? null
+
 const write = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
   all(on.insertInto('photos').orReplace().values(photos.map(photo => ({
     id: photo.photoId || null, jobid: jobId, type: photo.type || null, position: photo.wheelPos || '', time: Date.now(), synced: 'false',
-    comment: photo.comment, imageSource: photo.imageSource || null, image: photo.image,
+    comment: withoutSoftHyphens(photo.comment), imageSource: photo.imageSource || null, image: photo.image,
   }))).returning('id'), {
     location,
     description: `Failed to add photo to database for jobid ${jobId}`,
