@@ -34,6 +34,28 @@ test('a wheel that is only looked at stores nothing', async () => {
   expect(await rows('select field from drafts')).toEqual([])
 })
 
+test('the fitted tyre\'s brand and size can be picked of those that the company uses most', async () => {
+  await rows(`insert into cache_workitemtypes (id, description, classificationid) values (1, 'Fit', 1)`)
+  await rows(`insert into cache_commonbrands (brandid, brandname) values (5, 'Nordal'), (6, 'Orn')`)
+  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid) values ('7', 'A1', 1)`)
+  await openScreen()
+  const brand = await found('#all.shown #input_brand')
+  brand.focus()
+  brand.click()
+  await soon(() => expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual(['Nordal', 'Orn']))
+})
+
+test('a tyre can be scanned and picked where the type of the vehicle hides all that would tell of it', async () => {
+  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true, EnableVehicleTypes: true }))
+  session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 1, vehicleTypeName: 'Truck' }))
+  const hidden = ['Brand', 'Size', 'Pattern', 'loadIndex', 'speedRating', 'NewOrRemould', 'Regrooved', 'SerialNumber', 'dotCode', 'plyRating']
+  await rows(`insert into cache_vehicletypes (vehicleTypeId, ${hidden.join()}) values (1, ${hidden.map(() => 2).join()})`)
+  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid) values ('7', 'A1', 1)`)
+  await openScreen()
+  await found('#all.shown #btn_scan_stock_tyre')
+  expect([document.querySelector('#input_serialnumber'), document.querySelector('#btn_add_stock_tyre')]).toEqual([null, expect.anything()])
+})
+
 test('goods and services that lack their stock are marked', async () => {
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values (6, 'Balance', 3), (9, 'Wash', 3), (17, 'Valve', 2)`)

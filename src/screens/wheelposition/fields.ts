@@ -36,7 +36,7 @@ interface FieldOf<Of extends Kind> {
   rounded?: readonly [decimals: number, whole: number]
   /** At first, until the work type or the type of the vehicle says otherwise. */
   hidden?: true | 'phone'
-  marked?: true | 'tablet'
+  marked?: true | 'tablet' | 'tabletOrRoad'
 }
 
 export type Field = { [Of in Kind]: FieldOf<Of> }[Kind]
@@ -117,7 +117,7 @@ const removedFields = {
   casingdestination: { kind: 'list', marked: true, cell: casingDestination },
   casingstockid: { kind: 'list', marked: true },
   brand: { kind: 'tyre', marked: true },
-  size: { kind: 'tyre', marked: true },
+  size: { kind: 'tyre', marked: 'tabletOrRoad' },
   pattern: { kind: 'tyre' },
   loadindex: { kind: 'tyre' },
   speedrating: { kind: 'tyre' },
@@ -154,9 +154,13 @@ export const entriesOf = <Of extends Part>(part: Of) => Object.entries(fieldsOf[
 export const emptyValues = <Of extends Part>(part: Of) =>
   Object.fromEntries(entriesOf(part).map(([key, { kind }]) => [key, kind === 'several' ? [] : empty[kind]])) as Values<Of>
 
-export const firstStates = <Of extends Part>(part: Of, isPhone: boolean) =>
-  Object.fromEntries(entriesOf(part).map(([key, { hidden, marked }]): [Key<Of>, FieldState] => [key, {
-    isShown: hidden === undefined || (hidden === 'phone' && !isPhone), isMarked: marked === true || (marked === 'tablet' && !isPhone), isMissing: false,
+export function firstStates<Of extends Part>(part: Of, isPhone: boolean, isRoad: boolean) {
+  const marks = { tablet: !isPhone, tabletOrRoad: !isPhone || isRoad }
+  return Object.fromEntries(entriesOf(part).map(([key, { hidden, marked = false }]): [Key<Of>, FieldState] => [key, {
+    isShown: hidden === undefined || (hidden === 'phone' && !isPhone),
+    isMarked: typeof marked === 'string' ? marks[marked] : marked,
+    isMissing: false,
   }])) as Record<Key<Of>, FieldState>
+}
 
 export const isEmpty = (value: ValueOf[Kind]) => value === null || value === '' || (Array.isArray(value) && !value.length)

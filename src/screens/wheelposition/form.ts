@@ -72,12 +72,13 @@ export interface WheelForm extends StockState {
   typedPhotos: TypedPhotos
 }
 
-const newPart = <Of extends Part>(part: Of, isPhone: boolean): PartOfForm<Of> => ({ ...noTyre(), values: emptyValues(part), states: firstStates(part, isPhone) })
+const newPart = <Of extends Part>(part: Of, { isPhone, family }: Visit): PartOfForm<Of> =>
+  ({ ...noTyre(), values: emptyValues(part), states: firstStates(part, isPhone, family === 'default') })
 
 export const newForm = (visit: Visit, read: Pick<WheelForm, 'plainPhotos' | 'typedPhotos' | 'stock'>): WheelForm => reactive({
   visit,
-  work: newPart('work', visit.isPhone),
-  removed: { ...newPart('removed', visit.isPhone), isObsolete: false },
+  work: newPart('work', visit),
+  removed: { ...newPart('removed', visit), isObsolete: false },
   shows: { services: true, goods: true, removedTyre: false },
   goods: [],
   services: [],

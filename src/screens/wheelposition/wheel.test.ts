@@ -235,6 +235,15 @@ const rules = async (settings: object) => {
   company({ EnableVehicleTypes: true })
 }
 
+test.each([['tablet', 'agricultural', true], ['phone', 'agricultural', false], ['phone', 'default', true]])(
+  'on a %s the %s form asks for the size of the removed tyre: %s', async (displayMode, family, isAsked) => {
+    device.set('displayMode', displayMode)
+    if (family !== 'default') await rules({})
+    const { form } = await visit()
+    await set(form, 'work', 'worktype', 1)
+    expect([form.visit.family, isDemanded(form, 'removed', 'size')]).toEqual([family, isAsked])
+  })
+
 test('on an agricultural vehicle, too, a repair shows nothing above the type of the work', async () => {
   await rules({ DamageSize: 0, RepairType: 0, DamageReason: 0, Pressure: 0 })
   const { form } = await visit()
