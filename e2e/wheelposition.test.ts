@@ -51,7 +51,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await picture(page, 'wheelposition')
   await page.click('#button_delete')
   await picture(page, 'wheelposition-delete')
-  await page.click('#button_areyousure_delete_yes')
+  await page.click('#button_areyousure_delete_delete')
   await page.waitForSelector('#all.shown .vehicle')
   expect(await sql(page, `select id from workitems where jobid = ?`, [jobId])).toEqual([])
 })

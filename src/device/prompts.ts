@@ -6,6 +6,8 @@ export interface Look {
   no?: string
   /** The dialog is `modal_areyousure_` and this; its text and buttons are named after it too. */
   name?: string
+  /** What the names of the buttons end with, where that is not "yes" and "no". */
+  endings?: { yes: string; no: string }
   /** On its Yes. */
   icon?: string
   /** Yes deletes. */
