@@ -78,11 +78,12 @@ const firstWork = (jobId: string, on: Queries) => on.selectFrom('workitems').inn
 /** Fills what is empty, in its order, as long as the two tyres are the same. */
 async function takeOver(form: WheelForm, part: Part, other: TyreIdentity) {
   const { values } = form[part]
+  const empty = identityFields.filter(field => values[field] === null)
   for (const field of identityFields) {
     if (values[field] === null) Object.assign(values, { [field]: other[field] })
     else if (!isSameChoice(values[field], other[field])) break
   }
-  await judgeTyre(tyreOf(form, part), tyreRules(form, part))
+  if (empty.some(field => values[field] !== null)) await judgeTyre(tyreOf(form, part), tyreRules(form, part))
 }
 
 /** On one axle the tyres are mostly alike. */

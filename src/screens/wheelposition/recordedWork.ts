@@ -12,10 +12,10 @@ import { entriesOf, type Part, type Values } from './fields'
 const reasonsOf = ({ tyreremovalreason, additionaltyreremovalreasons: all }: WorkItem) =>
   tyreremovalreason === null ? [] : isSet(all) ? all!.split('^').map(wholeNumber).filter(id => id !== null) : [tyreremovalreason]
 
-/** A product that still exists decides; it also knows whether it is obsolete. */
+/** A product that still exists decides, on whether it is obsolete too. */
 async function identityOfFitted(item: WorkItem, on: Queries) {
   const product = await GetOtcProductByOtcRef(item.otc_ref, on)
-  if (!product) return { identity: await identityOfRow(item, on), isObsolete: null }
+  if (!product) return { identity: await identityOfRow(item, on), isObsolete: yesOrNo(item.isObsolete) }
   const { brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete } = product
   const identity = await identityOf({ brandId: brandid, sizeId: sizeid, patternId: patternid, loadIndex, speedRating, isRemould: yesOrNo(isRemould) }, on)
   return { identity, isObsolete: isObsolete === 'true' }
@@ -82,7 +82,7 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
     /** Null where only a removed tyre was found. */
     previousType: isPrimary ? item.workitemtypeid : null,
     otcRef: wholeNumber(item.otc_ref),
-    /** Null where no product says so. */
+    /** Null where nothing says so. */
     isObsolete,
     fields: { ...identity, ...workFieldsOf(item) },
     /** It has a tyre that the device's catalogue lacks. */

@@ -166,6 +166,25 @@ test('a third party has no barcode for the casings of agriculture', async () => 
   expect(await barcodes()).toEqual([[null]])
 })
 
+test('what the fitter empties of a tyre is gone with the save', async () => {
+  await ordered()
+  const fit = await visitAgain()
+  await set(fit.form, 'removed', 'pattern', null)
+  expect([await fit.save(), await rows('select tyrebrandid, tyrepatternid from workitems where workitemtypeid < 3')]).toEqual([null, [[1, 6], [1, null]]])
+
+  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, treaddepthmiddle, tyrebrandid, tyresizeid, tyrepatternid) values ('7', 'B1', 27, 7, 1, 1, 6)`)
+  const inspection = await visit('B1')
+  await set(inspection.form, 'work', 'size', null)
+  expect([await inspection.save(), await rows('select tyrebrandid, tyresizeid, tyrepatternid from workitems where workitemtypeid = 27')]).toEqual([null, [[1, null, null]]])
+})
+
+test('a tyre of no product stays obsolete, beside another one too', async () => {
+  await rows(`insert into cache_tyrebranddata (id, name) values (2, 'Orn')`)
+  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, treaddepthmiddle, tyrebrandid, tyresizeid, isnew, isObsolete, otc_ref) values
+    ('7', 'A1', 27, 7, 1, 1, 'true', 'true', '77'), ('7', 'A2', 1, null, 2, 1, 'true', null, null)`)
+  expect([await (await visit()).save(), await rows('select isObsolete, otc_ref from workitems where workitemtypeid = 27')]).toEqual([null, [['true', 'null']]])
+})
+
 test('a tyre that the catalogue lacks stays with its work until another is chosen', async () => {
   const tyre = async () => (await rows(`select tyrebrandid, tyresizeid, tyrepatternid from workitems where wheelposition = 'A1'`))[0]
   await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, tyrebrandid, tyresizeid, tyrepatternid) values ('7', 'A1', 27, 88, 1, 99), ('7', 'A2', 1, 1, 1, 6)`)

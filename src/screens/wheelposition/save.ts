@@ -1,4 +1,4 @@
-import type { Insertable, Selectable } from 'kysely'
+import type { Insertable } from 'kysely'
 import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
@@ -7,7 +7,7 @@ import type { Schema } from '@/database/schema/schema'
 import { flagOf } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { DeletePhotosByPositionAndJobId, UpdateWorkItemPhotoPositions } from '@/jobs/photos'
-import { GetWorkItemAPIId_ForId, UpdateWorkItemWheelPosition_ForWheelPosition } from '@/jobs/workItems'
+import { GetWorkItemAPIId_ForId, UpdateWorkItemWheelPosition_ForWheelPosition, type WorkItem } from '@/jobs/workItems'
 import { NONE, type TyreIdentity } from '@/reference/tyreIdentity'
 import type { CompanySettings } from '@/server/companySettings'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
@@ -17,6 +17,7 @@ import { hasRemovedTyre, partOf, service, type WheelForm } from './form'
 import { lacksTread, WheelPositionMandatoryFieldsEntered } from './missing'
 import { hasWork, savePlainPhotos, type Wheel } from './photos'
 import { ClearTyreRemovalReasons, DeleteRemovedTyreDetails, productOf } from './products'
+import { identityOfRow } from './recordedWork'
 import { readMovable } from './stock'
 import { missingStock, recordStock, type StockRefusal } from './stockSave'
 
@@ -50,15 +51,13 @@ function itemOf(form: WheelForm, part: Part): Item {
   return form.visit.family === 'default' ? item : { ...item, ThirdPartyCasingBarcode: null }
 }
 
-const tyreColumns = ['tyrebrandid', 'tyresizeid', 'tyrepatternid'] as const
-type StoredTyre = Pick<Selectable<Schema['workitems']>, (typeof tyreColumns)[number]>
-
-/** What the device's catalogue lacks is not shown. It stays as it was until something above it is chosen anew. */
-function keepTyre(item: Item, stored: StoredTyre): Item {
+/** Up to the first other choice the tyre stays as it is stored, with what the device's catalogue lacks and the form can't show. */
+async function keepTyre(item: Item, stored: WorkItem, tx: Queries): Promise<Item> {
+  const shown = identityOfItem(await identityOfRow(stored, tx))
   const kept = { ...item }
-  for (const column of tyreColumns) {
-    kept[column] ??= stored[column]
-    if (kept[column] !== stored[column]) break
+  for (const column of ['tyrebrandid', 'tyresizeid', 'tyrepatternid'] as const) {
+    if (item[column] !== shown[column]) break
+    kept[column] = stored[column]
   }
   return kept
 }
@@ -72,7 +71,7 @@ async function insert(item: Item, location: string, description: string, tx: Que
   return (await one(tx.insertInto('workitems').values(item).returning('id'), failure(location, description, 201, file)))!.id
 }
 
-async function savePrimary(form: WheelForm, wheel: Wheel, existing: (StoredTyre & { id: number | null }) | null, otcRef: number | null, tx: Queries): Promise<number> {
+async function savePrimary(form: WheelForm, wheel: Wheel, existing: WorkItem | null, otcRef: number | null, tx: Queries): Promise<number> {
   const { values, isObsolete } = form.work
   const item: Item = {
     ...itemOf(form, 'work'), completeddate: done, otc_ref: String(otcRef), isObsolete: String(isObsolete),
@@ -89,15 +88,15 @@ async function savePrimary(form: WheelForm, wheel: Wheel, existing: (StoredTyre 
     return id
   }
   if (!form.work.states.swapfromposition.isShown) delete item.swapfromposition
-  await run(tx.updateTable('workitems').set(keepTyre(item, existing)).where('id', '=', existing.id),
+  await run(tx.updateTable('workitems').set(await keepTyre(item, existing, tx)).where('id', '=', existing.id),
     failure('UpdateExistingDetails', 'Failed to update existing work item details', 202, file))
   await logInfo({ file, location: 'UpdateExistingDetails', description: `Updated details for work item ${existing.id}` }, tx)
-  return existing.id!
+  return existing.id
 }
 
 async function UpdateRemovedTyreDetails(form: WheelForm, wheel: Wheel, parentId: number, otcRef: number | null, tx: Queries) {
   if (form.work.values.worktype === WorkItemType.TyreRemoval) return
-  const stored = await one(tx.selectFrom('workitems').select(['id', ...tyreColumns]).where('parentworkitemid', '=', parentId).where('workitemtypeid', '=', WorkItemType.TyreRemoval)
+  const stored = await one(tx.selectFrom('workitems').selectAll().where('parentworkitemid', '=', parentId).where('workitemtypeid', '=', WorkItemType.TyreRemoval)
     .orderBy('id').limit(1), failure('UpdateRemovedTyreDetails', 'Failed to check for existing removed tyre details', 203, file))
   if (!hasRemovedTyre(form)) {
     if (stored) await DeleteRemovedTyreDetails(parentId, tx)
@@ -108,7 +107,7 @@ async function UpdateRemovedTyreDetails(form: WheelForm, wheel: Wheel, parentId:
     otc_ref: otcRef === null ? null : String(otcRef),
   }
   if (stored) {
-    await run(tx.updateTable('workitems').set(keepTyre(item, stored)).where('id', '=', stored.id),
+    await run(tx.updateTable('workitems').set(await keepTyre(item, stored, tx)).where('id', '=', stored.id),
       failure('UpdateExistingRemovedTyreDetails', 'Failed to update existing removed tyre details', 202, file))
   } else {
     await insert({
@@ -155,7 +154,7 @@ async function UpdateWheelPositionForAllWorkItems({ work, visit }: WheelForm, { 
 /** The job can have got the server's id meanwhile, and work can have gone. */
 async function present(wheel: Wheel, { id }: StoredWork, tx: Queries) {
   const jobId = currentJob().id
-  const row = id === null ? null : await one(tx.selectFrom('workitems').select(['id', ...tyreColumns]).where('id', '=', id).where('jobid', '=', jobId),
+  const row = id === null ? null : await one(tx.selectFrom('workitems').selectAll().where('id', '=', id).where('jobid', '=', jobId),
     failure('UpdateExistingDetails', 'Failed to look for the existing work item', 203, file))
   return { now: { ...wheel, jobId }, existing: row }
 }
