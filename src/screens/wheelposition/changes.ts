@@ -8,6 +8,7 @@ import {
 } from './form'
 import { torqueEntered } from './photos'
 import { emptiedWithoutRemovedTyre } from './products'
+import { fittedStock } from './stock'
 import { applyVehicleType } from './vehicleType'
 
 const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other)
@@ -126,8 +127,9 @@ async function changeWorkType(form: WheelForm) {
   const type = work.values.worktype
   const isRemoval = type === TyreRemoval
 
+  // With the first type a tyre that stands at the wheel already stays.
+  if (visit.hasLiveStock && (before !== null || !fittedStock(form))) await set(form, 'work', 'brand', null)
   if (before !== null) {
-    if (visit.hasLiveStock) await set(form, 'work', 'brand', null)
     visit.notice('modal_checktyredetail')
     if (isInspection(before) && !isInspection(type)) {
       for (const key of ['followupworkrequired', 'createfollowupjob'] as const) await set(form, 'work', key, false)

@@ -32,11 +32,10 @@ export async function findStock(form: WheelForm, kind: keyof typeof listsOf, cod
 
 const isTaken = (told: string) => `Please delete the current ${told} stock set against this workitem before allocating different stock.`
 
-/** The form says what the tyre is, as far as the warehouse knows it. */
-async function AutoPopulateFieldsByFittedStock(form: WheelForm, { kind, item }: Added<'tyre' | 'casing'>, add: () => void, keepsBrand: boolean) {
+/** The form says what the tyre is, as far as the warehouse knows it. Once that is read, `fit` puts the tyre at the wheel. */
+export async function AutoPopulateFieldsByFittedStock(form: WheelForm, { kind, item }: Added<'tyre' | 'casing'>, fit?: () => Promise<void>) {
   const identity = await identityOfStock(item)
-  if (!keepsBrand) await set(form, 'work', 'brand', null)
-  add()
+  await fit?.()
   for (const field of identityFields) if (identity[field] !== null) await set(form, 'work', field, identity[field])
   if (isSet(item.isObsolete)) form.work.isObsolete = item.isObsolete === 'true'
   if (kind === 'casing' && isSet(item.casingSerialNumber)) await set(form, 'work', 'serialnumber', item.casingSerialNumber!)
@@ -47,7 +46,10 @@ export async function addStock(form: WheelForm, entry: AddedStock, isScanned = f
   const add = () => void (form.chosenStock = [...form.chosenStock, entry])
   if (entry.kind === 'tyre' || entry.kind === 'casing') {
     if (fittedStock(form)) return isTaken('tyre')
-    await AutoPopulateFieldsByFittedStock(form, entry, add, isScanned && entry.kind === 'casing')
+    await AutoPopulateFieldsByFittedStock(form, entry, async () => {
+      if (!isScanned || entry.kind !== 'casing') await set(form, 'work', 'brand', null)
+      add()
+    })
     return null
   }
   if (entry.kind === 'wheel' && fittedWheel(form)) return isTaken('wheel')
@@ -112,11 +114,14 @@ const RemoveAllocatedStockByWorktypeChange = (form: WheelForm) => transaction(as
   await follow(form, { chosenStock: [], ancillaryStockToRemove: [] }, tx)
 })
 
+const isFit = (type: unknown) => type === TyreFit || type === WarehouseFit
+
 function questionBefore(form: WheelForm, key: string, value: unknown) {
   const { worktype } = form.work.values
   if (key === 'wmsfitcop') return value !== true && fittedStock(form) ? 'text_changefitcop' : null
   if (key !== 'worktype' || value === worktype) return null
-  const isTyreLeft = (worktype === TyreFit || worktype === WarehouseFit) && fittedStock(form) !== null
+  // Without a type yet, the tyre was there before the work.
+  const isTyreLeft = fittedStock(form) !== null && (worktype === null ? !isFit(value) : isFit(worktype))
   return isTyreLeft || (isInspection(value as number | null) && stockAt(form).length) ? 'text_changeworktype' : null
 }
 

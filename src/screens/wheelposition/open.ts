@@ -12,15 +12,16 @@ import type { TyreIdentity } from '@/reference/tyreIdentity'
 import { companySettings, usesLiveStock } from '@/server/companySettings'
 import { inPassing } from '@/server/failures'
 import { currentFieldRules } from '@/vehicles/type'
-import { PopulateCasingStockIdDropdown } from './casings'
+import { PopulateCasingStockIdDropdown, suggestedBarcode } from './casings'
 import { changes, inspectOnly, set } from './changes'
 import type { Part } from './fields'
+import { AutoPopulateFieldsByFittedStock } from './fitting'
 import { newForm, removedPart, service, takesWrenchNumber, tyreOf, tyreRules, type Visit, type WheelForm } from './form'
 import { readLists, type Lists } from './lists'
 import { loadPlainPhotos, PopulateAdditionalPhotos, type Wheel } from './photos'
 import { CheckForExistingDetails, identityOfRow } from './recordedWork'
 import type { StoredWork } from './save'
-import { matchStock, readStock } from './stock'
+import { fittedStock, matchStock, readStock } from './stock'
 import { applyVehicleType } from './vehicleType'
 
 /** The wheel that comes before and after; they go round. */
@@ -127,7 +128,9 @@ export async function openWheel(wheel: Wheel, voice: Voice) {
   applyVehicleType(form)
 
   const recorded = await CheckForExistingDetails(wheel.jobId, wheel.position)
+  const fitted = fittedStock(form)
   if (recorded) await load(form, recorded)
+  else if (fitted) await AutoPopulateFieldsByFittedStock(form, fitted)
   if (!recorded?.isUnlisted) await RecommendWheelPositionDetails(form, wheel, recorded?.id ?? null)
   applyVehicleType(form)
   if (visit.inspection) await inspectOnly(form)
@@ -143,6 +146,8 @@ export async function openWheel(wheel: Wheel, voice: Voice) {
 /** After what was entered before the page ended has been put in. */
 export async function followDraft(form: WheelForm) {
   await matchStock(form)
+  // Another casing can have got the made-up number meanwhile.
+  for (const { values } of [form.work, form.removed]) if (values.nocasingbarcode) values.casingbarcode = suggestedBarcode()
   const part = removedPart(form)
   if (part) await PopulateCasingStockIdDropdown(form, part)
 }

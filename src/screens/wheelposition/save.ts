@@ -162,9 +162,9 @@ async function present(wheel: Wheel, { id }: StoredWork, tx: Queries) {
 export type Refusal = 'mandatory' | 'tread' | 'repairphotos' | StockRefusal
 
 /** The stock at the wheel, for the warehouse too. Gives what the form knows of it from then on. */
-async function saveStock(form: WheelForm, wheel: Wheel, hadWork: boolean, otcRefs: Record<Part, number | null>, tx: Queries) {
+async function saveStock(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
   if (!form.stock) return {}
-  await recordStock(form, wheel, hadWork, tx)
+  await recordStock(form, wheel, tx)
   await ProcessCasing(form, wheel, otcRefs, tx)
   return { stock: { ...form.stock, ...await readMovable(wheel, tx) }, chosenStock: [], ancillaryStockToRemove: [] }
 }
@@ -190,7 +190,7 @@ export async function SaveWheelPositionDetails(
     const services = form.work.values['30MinRetorque'] ? [...form.services, service.retorque] : form.services
     await updateSupplied('services', services, existing ? stored.services : [], now, id, tx)
     if (existing) await ClearTyreRemovalReasons(id, stored.previousType, form.work.values.worktype!, tx)
-    const held = await saveStock(form, now, existing !== null, { work: otcRef, removed: removedOtcRef }, tx)
+    const held = await saveStock(form, now, { work: otcRef, removed: removedOtcRef }, tx)
     SetCasingBarcodeSequence(form)
     await UpdateWheelPositionForAllWorkItems(form, now, tx)
     // Should the screen not be left after all, the next save writes over this one.

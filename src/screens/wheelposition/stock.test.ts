@@ -160,6 +160,38 @@ test.each([
   expect([17, 19, 23].filter(type => lacksStock(form, type))).toEqual(marked)
 })
 
+test.each([
+  ['tyre', `update cache_vehiclestock set jobId = '7', wheelPosition = 'A1' where id = 1`, 1, ''],
+  ['casing', `update cache_casings set jobId = '7', wheelPosition = 'A1'`, 2, 'CS 1'],
+])('a %s that stands at a wheel without work fills the form, and no other takes its place', async (_, place, brand, serialnumber) => {
+  await rows(place)
+  const { form } = await visit()
+  mayReturnStock.mockClear()
+  await choose(form, 'work', 'worktype', 1)
+  expect(mayReturnStock).not.toHaveBeenCalled()
+  expect(form.work.values).toMatchObject({ brand: { value: brand }, size: { value: 1 }, pattern: { value: 6 }, serialnumber })
+  expect((['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).map(key => isLocked(form, 'work', key))).not.toContain(false)
+})
+
+test('work that fits no tyre asks first for the one that stands at its wheel', async () => {
+  await rows(`update cache_vehiclestock set jobId = '7', wheelPosition = 'A1' where id = 1`)
+  const { form } = await visit()
+  mayReturnStock.mockClear()
+  await choose(form, 'work', 'worktype', 2)
+  expect([mayReturnStock.mock.calls, fittedStock(form)]).toEqual([[['text_changeworktype']], null])
+  expect([form.work.values.brand, isLocked(form, 'work', 'brand')]).toEqual([null, false])
+})
+
+test('an add-on item that stands at a wheel without work leaves it with the first save', async () => {
+  await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, stockId, jobId, wheelPosition, isAncillaryStock) values (9, 109, 0, 101, '7', 'A1', 'true')`)
+  const { form, save } = await visit()
+  RemoveAncillaryStock(form, stockAt(form)[0] as Added<'ancillary'>)
+  await scan(form, 'tyre', 'S101')
+  await answer(form)
+  expect(await save()).toBeNull()
+  expect((await movements()).at(-1)).toEqual(['MoveItem_Job_RemoveNonStock', 109, 9, null, 'VAN1'])
+})
+
 test('add-on items and other stock are recorded once, and leave with the next save', async () => {
   const { form, save } = await visit()
   await scan(form, 'tyre', 'S101')
@@ -278,21 +310,23 @@ test.each([
   await refused(() => choose(form, 'work', 'worktype', 2))
 })
 
-test('what was chosen outlives the page, as far as it is still there; the van has new row ids by then', async () => {
+test('what was chosen outlives the page, as far as it is still free; the van has new row ids by then', async () => {
   const { form } = await visit()
   await answer(form)
   await scan(form, 'tyre', 'S101')
   await scan(form, 'wheel', 'S104')
   await scan(form, 'additional', 'S107')
   AddAncillaryStock(form, valve)
+  await set(form, 'removed', 'nocasingbarcode', true)
   const draft = JSON.parse(JSON.stringify(Object.fromEntries(enteredFields.map(key => [key, form[key]])))) as Partial<WheelForm>
   await rows('update cache_vehiclestock set id = id + 100')
   await rows(`delete from cache_vehiclestock where itemId = 104`)
+  device.set('casingBarcodeSequence', '2')
 
   const again = await visit()
   Object.assign(again.form, draft)
   await followDraft(again.form)
-  expect(stands(again.form)).toEqual(['tyre_101', 'additional_107', 'stock_101'])
+  expect([stands(again.form), again.form.removed.values.casingbarcode]).toEqual([['tyre_101', 'additional_107', 'stock_101'], '572'])
   expect([fittedStock(again.form)!.item, fittedWheel(again.form), isLocked(again.form, 'work', 'size')]).toMatchObject([{ id: 101 }, null, true])
   expect(await again.save()).toBeNull()
   expect(await rows(`select id from cache_vehiclestock where wheelPosition = 'A1' and isAncillaryStock = 'false'`)).toEqual([[101], [107]])

@@ -77,11 +77,11 @@ async function ProcessAncillaryStockRemoval({ ancillaryStockToRemove }: WheelFor
 }
 
 /** The van's rows with the movements that tell the warehouse. The tyre and the wheel are told with each save. */
-export async function recordStock(form: WheelForm, wheel: Wheel, hadWork: boolean, tx: Queries) {
+export async function recordStock(form: WheelForm, wheel: Wheel, tx: Queries) {
   await AddLiveStock(form, wheel, tx)
   await AddAdditionalLiveStock(form, wheel, tx)
   await AddAncillaryLiveStock(form, wheel, tx)
   const fitted = fittedWheel(form)
   if (fitted) await fit(fitted.item, wheel, tx)
-  if (hadWork) await ProcessAncillaryStockRemoval(form, wheel, tx)
+  await ProcessAncillaryStockRemoval(form, wheel, tx)
 }
