@@ -6,14 +6,18 @@ interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 
   take?: (answer: never) => Answer
 }
 
-type Names = readonly [file: string, location: string]
+export type Names = readonly [file: string, location: string]
 
-/** A call as an operation. The log knows it by these names; without them a failure is neither logged nor does it sign out. */
+/**
+ * A call as an operation. The log knows it by these names, which may depend on who asks; without them a failure is neither logged nor does
+ * it sign out.
+ */
 export const endpoint =
-  <Answer, Values extends unknown[] = []>(path: string, names: Names | null, { fields, ...form }: Details<Values, Answer> = {}) =>
+  <Answer, Values extends unknown[] = []>(path: string, names: Names | ((...values: Values) => Names) | null, { fields, ...form }: Details<Values, Answer> = {}) =>
   async (...values: Values): Promise<Answer> => {
     const call = { path, fields: fields?.(...values), ...form }
-    return names ? callServer<Answer>(call, ...names) : send<Answer>(call)
+    if (!names) return send<Answer>(call)
+    return callServer<Answer>(call, ...(typeof names === 'function' ? names(...values) : names))
   }
 
 /** No value is an empty list: nothing is new. Anything else that is no list can't be read. */

@@ -1,7 +1,7 @@
 import { device } from '@/device/stores'
 import { logInfo } from '@/database/log'
 import { wholeNumber } from '@/database/text'
-import { endpoint, listOf, numberOf, recordOf, wholeListOf } from './endpoint'
+import { endpoint, listOf, numberOf, recordOf, wholeListOf, type Names } from './endpoint'
 import type { CallFailed } from './failures'
 import type { Call, Field } from './transport'
 
@@ -153,9 +153,9 @@ export interface StockRequest {
 }
 
 /** Where stock waits that was asked for a job. */
-export const GetJobStockDepots = endpoint<StockDepot[], [jobId: string]>(
+export const GetJobStockDepots = endpoint<StockDepot[], [jobId: string, names: Names]>(
   '/LiveStockAPI/GetInvoiceRequestDepots',
-  ['jobstodo', 'ProcessLiveStockRequests/GetJobStockDepots'],
+  (_, names) => names,
   { fields: jobId => ({ jobId }), take: listOf<StockDepot> },
 )
 
@@ -164,9 +164,9 @@ export const GetInvoiceDepots = endpoint<StockDepot[], [jobId: string]>(
   '/LiveStockAPI/GetInvoiceDepots', named('GetInvoiceDepot'), { fields: jobId => ({ jobId }), take: listOf<StockDepot> })
 
 /** All that waits at a depot for the van, whatever the job. */
-export const GetRequests = endpoint<StockRequest[], [wmsVehicleId: Field, depotId: Field]>(
+export const GetRequests = endpoint<StockRequest[], [wmsVehicleId: Field, depotId: Field, names: Names]>(
   '/LiveStockAPI/GetRequestsByVehicle',
-  ['jobstodo', 'GetRequestsToProcess/GetRequestStock'],
+  (_, __, names) => names,
   { fields: (vehicleId, depotId) => ({ depotId, vehicleId }), take: listOf<StockRequest> },
 )
 

@@ -79,7 +79,7 @@ test('the log has what was known and asked, job by job', async () => {
   await answers(depots, [], [depot(12), depot(14)])
   await answers(requests, [])
   const notes: string[][] = []
-  await ProcessLiveStockRequests(['7', '8'], live, (...note) => notes.push([...note]))
+  await ProcessLiveStockRequests(['7', '8'], live, { note: (...note) => notes.push([...note]), depots: () => ['', ''], requests: ['', ''] })
   const returned = JSON.stringify([depot(12), depot(14)])
   expect(notes.slice(0, 4)).toEqual([
     ['Depots not found for accepted job 7', 'currentIndex: 0, acceptedJobs: ["7","8"]', 'tabletRequestIds: [3]'],

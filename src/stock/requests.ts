@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { device } from '@/device/stores'
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
@@ -5,6 +6,7 @@ import { logInfo, timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
 import { asSent, storeRows } from '@/database/rows'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import type { Names } from '@/server/endpoint'
 import { inPassing, isSilence, mostSilences } from '@/server/failures'
 import { GetInvoiceDepots, GetJobStockDepots, GetRequests, type StockDepot, type StockRequest } from '@/server/stock'
 
@@ -40,29 +42,62 @@ const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>
 
 type Depot = Awaited<ReturnType<typeof depotsOf>>[number]
 
-/** One without a place to pick from is no request. What is listed again is open again. */
-async function CacheLiveStockRequests(requests: readonly StockRequest[], { depotId, depotName }: Depot) {
-  const rows = requests.filter(({ Origin }) => Origin).map(request => [
-    request.RequestId, asSent(request.VantroID), request.Origin, asSent(request.StockCode), asSent(request.StockLongDescription), request.StockId,
-    depotName, depotId, request.Quantity,
-  ])
-  const columns = ['requestId', 'jobId', 'origin', 'stockCode', 'stockLongDescription', 'stockId', 'depotName', 'depotId', 'quantity'] as const
-  await storeRows(insertRows('insert or replace', 'cache_requeststock', columns, rows),
-    timedFailure('InsertOrReplaceRequest', 'Failed to insert or replace request'))
+/** Their stock is on the van, or their job is done. */
+async function closedRequests(on: Queries = database) {
+  const isClosed = sql<boolean>`'true' in (hasStockBeenPicked, jobComplete)`
+  const closed = await all(on.selectFrom('cache_requeststock').select('requestId').where(isClosed),
+    timedFailure('GetTabletRequestIds', 'Failed to get request Ids'))
+  return new Set(closed.map(({ requestId }) => requestId))
 }
+
+/** One without a place to pick from is no request. What is listed again is open again, but not what was closed since the refresh began. */
+const CacheLiveStockRequests = (requests: readonly StockRequest[], { depotId, depotName }: Depot, closedBefore: ReadonlySet<unknown>) =>
+  transaction(async tx => {
+    const closed = await closedRequests(tx)
+    const isCurrent = ({ RequestId }: StockRequest) => !closed.has(RequestId) || closedBefore.has(RequestId)
+    const rows = requests.filter(request => request.Origin && isCurrent(request)).map(request => [
+      request.RequestId, asSent(request.VantroID), request.Origin, asSent(request.StockCode), asSent(request.StockLongDescription), request.StockId,
+      depotName, depotId, request.Quantity,
+    ])
+    const columns = ['requestId', 'jobId', 'origin', 'stockCode', 'stockLongDescription', 'stockId', 'depotName', 'depotId', 'quantity'] as const
+    await storeRows(insertRows('insert or replace', 'cache_requeststock', columns, rows),
+      timedFailure('InsertOrReplaceRequest', 'Failed to insert or replace request'), tx)
+  })
 
 const GetTabletRequestIds = (on: Queries = database) =>
   all(on.selectFrom('cache_requeststock').select('requestId').orderBy('requestId'), timedFailure('GetTabletRequestIds', 'Failed to get request Ids'))
 
-/** What the log of a screen is told on the way. */
-export type Note = (description: string, ...details: readonly string[]) => unknown
+/** How the log of a screen tells of a refresh. */
+export interface RefreshLog {
+  /** What is found on the way. */
+  note: (description: string, ...details: readonly string[]) => unknown
+  /** By these names it knows the calls that fail. */
+  depots: (jobId: string) => Names
+  requests: Names
+}
+
+const logOfJobsToDo: RefreshLog = {
+  note: () => {},
+  depots: () => ['jobstodo', 'ProcessLiveStockRequests/GetJobStockDepots'],
+  requests: ['jobstodo', 'GetRequestsToProcess/GetRequestStock'],
+}
+
+let lastRefresh: Promise<unknown> = Promise.resolve()
+
+/** One refresh of the requests runs at a time: the late answer of an older one would list again what was loaded since. */
+export function refreshInTurn<Outcome>(refresh: () => Promise<Outcome>): Promise<Outcome> {
+  const turn = lastRefresh.then(refresh)
+  lastRefresh = turn.catch(() => {})
+  return turn
+}
 
 /**
  * Fetches where the warehouse holds stock for these jobs, and what it holds there for the van. A job or a depot that can't be asked
  * about keeps what is known of it; a silent warehouse is asked no more. Gives all that is listed for the van, or null where not all could be asked.
+ * Callers take turns (`refreshInTurn`).
  */
 export async function ProcessLiveStockRequests(
-  jobIds: readonly string[], settings: CompanySettings, note: Note = () => {},
+  jobIds: readonly string[], settings: CompanySettings, { note, ...log }: RefreshLog = logOfJobsToDo,
 ): Promise<StockRequest[] | null> {
   if (!usesLiveStock(settings) || !jobIds.length) return null
   let silences = 0
@@ -77,9 +112,10 @@ export async function ProcessLiveStockRequests(
   }
 
   const known = (await GetTabletRequestIds().catch(() => [])).map(({ requestId }) => requestId)
+  const closedBefore = await closedRequests()
   let isWhole = true
   for (const [place, jobId] of jobIds.entries()) {
-    const depots = await ask(() => GetJobStockDepots(jobId))
+    const depots = await ask(() => GetJobStockDepots(jobId, log.depots(jobId)))
     isWhole &&= depots !== null
     if (!depots) continue
     const returned = JSON.stringify(depots)
@@ -93,11 +129,11 @@ export async function ProcessLiveStockRequests(
   const held = await depotsOf(jobIds, database)
   const listed = new Map<unknown, StockRequest[]>()
   for (const depot of new Map(held.map(depot => [depot.depotId, depot])).values()) {
-    const requests = await ask(() => GetRequests(device.get('currentWmsVehicleId'), depot.depotId))
+    const requests = await ask(() => GetRequests(device.get('currentWmsVehicleId'), depot.depotId, log.requests))
     isWhole &&= requests !== null
     if (!requests) continue
     listed.set(depot.depotId, requests)
-    await CacheLiveStockRequests(requests, depot)
+    await CacheLiveStockRequests(requests, depot, closedBefore)
   }
   for (const jobId of jobIds) {
     const depots = held.filter(depot => depot.jobId === jobId)

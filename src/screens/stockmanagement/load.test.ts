@@ -4,6 +4,7 @@ import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
+import { UpdateTabletRequest_ItemPicked } from '@/stock/requests'
 import { RefreshRequests } from './collections'
 import { findRequest, findScanned, findStockCodes, isFull, LoadVehicle, mismatches, type RequestedStock } from './load'
 
@@ -78,4 +79,36 @@ test('requests that are listed no more are forgotten, but not where the jobs or 
   await RefreshRequests()
   expect((await asked()).flatMap(({ query }) => query.jobId ?? [])).toEqual(['7', '6'])
   expect(await held()).toEqual([2])
+})
+
+test('the late answer of a refresh lists nothing again that was loaded meanwhile; the next refresh waits for it', async () => {
+  const path = '/LiveStockAPI/GetRequestsByVehicle'
+  const held = () => rows('select requestId, hasStockBeenPicked from cache_requeststock')
+  const listed = { RequestId: 1, VantroID: 7, Origin: 'R1', StockCode: 'T1', StockLongDescription: null, StockId: 7, Quantity: 1 }
+  await rows(`insert into jobs (id, status, jobtypeid) values ('7', 4, 1)`)
+  await rows(`insert into cache_requeststock (requestId, jobId) values (1, '7')`)
+  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [])
+  await answers('/LiveStockAPI/GetInvoiceRequestDepots', [{ Id: 12, BranchName: 'Northgate' }])
+  await answers(path, [])
+  await control('answers', { path, body: [listed], delay: 300, times: 1 })
+  const late = RefreshRequests()
+  await vi.waitFor(async () => expect(JSON.stringify(await control('requests'))).toContain(path))
+  await UpdateTabletRequest_ItemPicked(1)
+  const next = RefreshRequests()
+  await late
+  expect(await held()).toEqual([[1, 'true']])
+  await next
+  expect(await held()).toEqual([])
+})
+
+test('a depot and a job that can not be asked about stand in the log of this screen', async () => {
+  await rows(`insert into jobs (id, status, jobtypeid) values ('7', 4, 1), ('8', 4, 1)`)
+  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [])
+  await control('answers', { path: '/LiveStockAPI/GetInvoiceRequestDepots', status: 500 })
+  await control('answers', { path: '/LiveStockAPI/GetInvoiceRequestDepots', body: [{ Id: 12, BranchName: 'Northgate' }], times: 1 })
+  await control('answers', { path: '/LiveStockAPI/GetRequestsByVehicle', status: 500 })
+  await RefreshRequests()
+  expect(await rows(`select file, location from log where iserror = 'true'`)).toEqual([
+    ['stockmanagement', 'LoadRequests/ProcessRequests/GetJobStockDepots Job: 8'], ['stockmanagement', 'GetRequestsToProcess/GetRequests'],
+  ])
 })
