@@ -1,0 +1,22 @@
+import { onScopeDispose, ref } from 'vue'
+import { askOfContainer, type Place } from '@/stock/containers'
+import { ScreenLeft } from './actions'
+
+/** Asks the warehouse of a container. The fitter can close the dialog meanwhile: then he hears no more of it. */
+export function useContainer<Answer>(question: (name: string, depotId: string) => Promise<Answer>) {
+  const isAsking = ref(false)
+  let isClosed = false
+  onScopeDispose(() => (isClosed = true))
+
+  async function ask(place: Place) {
+    isAsking.value = true
+    try {
+      return await askOfContainer(place, (name, depotId) => question(name, depotId).finally(() => {
+        if (isClosed) throw new ScreenLeft()
+      }))
+    } finally {
+      isAsking.value = false
+    }
+  }
+  return { isAsking, ask }
+}
