@@ -38,9 +38,13 @@ describe('with a camera', () => {
     await page.locator('video').waitFor({ state: 'detached' })
   })
 
-  test('a code is read from the picture', async () => {
+  test('a code is read from the picture, by a reader that is loaded once', async () => {
     const page = await openApp(await device())
-    expect(await page.evaluate(() => window.brenlow.scanCode())).toBe(code)
+    const asked: string[] = []
+    page.on('request', request => asked.push(request.url()))
+    const scan = () => page.evaluate(() => window.brenlow.scanCode())
+    expect([await scan(), await scan()]).toEqual([code, code])
+    expect(asked.filter(address => /zxing.*wasm$/.test(address))).toHaveLength(1)
   })
 })
 

@@ -110,10 +110,14 @@ test('without a signal casings and stock go from one van to another by codes; th
   await sender.click('#btn_transfer_share')
   await picture(sender, 'stockmanagement-codes')
   // In any order, and one of them twice.
-  for (const [place, count] of [[1, 2], [1, 2], [0, 5]] as const) {
-    await readFrom(sender.locator('.qr').nth(place), receiver, '#btn_transfer_scan')
-    await expect.poll(() => receiver.locator('#table_transfer tbody tr').count()).toBe(count)
-  }
+  const receive = (place: number) => readFrom(sender.locator('.qr').nth(place), receiver, '#btn_transfer_scan')
+  const lines = receiver.locator('#table_transfer tbody tr')
+  await receive(1)
+  await expect.poll(() => lines.count()).toBe(2)
+  await receive(1)
+  await refuse(receiver, 'Stock Already Received')
+  await receive(0)
+  await expect.poll(() => lines.count()).toBe(5)
   await picture(receiver, 'stockmanagement-received')
   for (const page of [sender, receiver]) await confirm(page)
   const handed = (await sql(receiver, 'select itemId from cache_vehiclestock where itemId < 20000 order by itemId')).map(({ itemId }) => itemId)

@@ -91,6 +91,7 @@ test('what the van has, or was read before, is not received again', async () => 
     await scan('#btn_transfer_scan', codesOf(codes)[0]!.text, () => expect(lines().at(-1)![2]).toBe(`B${codes[1]!.iId}`))
   }
   expect(lines()).toHaveLength(2)
+  await scan('#btn_transfer_scan', codesOf([code(11), code(20)])[0]!.text, told('Stock Already Received'))
   await press('#btn_transfer_confirm', told("Item depot does not match User's depot."))
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
   expect(await rows('select transactionType, itemId from livestock_transactions')).toEqual([['MoveItem_LoadVehicle', 20]])

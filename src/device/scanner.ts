@@ -3,13 +3,25 @@ import { ask } from './prompts'
 /** The text of a bar or QR code, empty when the person cancels. */
 export const scanCode = () => ask('scan', {})
 
-/** Gives the function that reads a code from a picture. Its parts are loaded with the first scan. */
-export async function codeReader(): Promise<(picture: ImageBitmapSource) => Promise<string | null>> {
+type Reader = (picture: ImageBitmapSource) => Promise<string | null>
+
+async function loadReader(): Promise<Reader> {
   const [{ BarcodeDetector, prepareZXingModule }, { default: wasm }] = await Promise.all([
     import('barcode-detector/ponyfill'),
     import('zxing-wasm/reader/zxing_reader.wasm?url'),
   ])
-  prepareZXingModule({ overrides: { locateFile: () => wasm } })
+  await prepareZXingModule({ overrides: { locateFile: () => wasm }, fireImmediately: true })
   const detector = new BarcodeDetector()
   return async picture => (await detector.detect(picture))[0]?.rawValue ?? null
+}
+
+let reader: Promise<Reader> | null = null
+
+/** Gives the function that reads a code from a picture. Its parts are loaded with the first scan, and stay. */
+export function codeReader(): Promise<Reader> {
+  reader ??= loadReader().catch((error: unknown) => {
+    reader = null
+    throw error
+  })
+  return reader
 }

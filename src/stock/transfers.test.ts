@@ -37,7 +37,8 @@ test('a code carries three items by short names, in their order', () => {
 test.each(['', 'STK:1:2', 'null', '7', '{}', '{"depotId":12,"destination":"V"}', '{"depotId":"12","destination":""}', codesOf([tyre])[0]!.text])(
   'no van is read from %s', text => expect(readRecipient(text)).toBeNull())
 
-test.each(['', 'null', '[null, 7]', '{"depotId":"12","destination":"V"}', codesOf([casing])[0]!.text, '[{"iId":"7","sId":1,"uId":1}]'])(
+test.each(['', 'null', '[null, 7]', '{"depotId":"12","destination":"V"}', codesOf([casing])[0]!.text, '[{"iId":"7","sId":1,"uId":1}]',
+  '[{"iId":1e300,"sId":1,"uId":1}]', '[{"iId":0,"sId":1,"uId":1}]', '[{"iId":7,"sId":1,"uId":1.5}]'])(
   'no stock is read from %s', text => expect(readItems(stockGoods, text)).toEqual([]))
 
 test('what was read twice counts once, and what is from another depot ends it', async () => {

@@ -110,13 +110,14 @@ export function readRecipient(text: string): Recipient | null {
 /** The texts of the codes that carry them, three to a code. */
 export const codesOf = <Code>(items: readonly Code[]) => ChunkArray(items, 3).map(some => ({ items: some, text: JSON.stringify(some) }))
 
-/** The items that a code carries, none for any other code. */
-export function readItems<Code>({ keys, ids }: Goods<Code>, text: string): Code[] {
+/** The items that a code carries, none for any other code. Its numbers are ids: one that can't be stored as it stands is none. */
+export function readItems<Code>({ keys, ids, item }: Goods<Code>, text: string): Code[] {
   const read = parsed(text)
   if (!Array.isArray(read)) return []
-  const isValue = (value: unknown) => typeof value === 'string' || typeof value === 'number'
-  return read.filter(isRecord).filter(item => ids.every(key => Number.isInteger(item[key])))
-    .map(item => Object.fromEntries(keys.map(key => [key, isValue(item[key]) ? item[key] : null])) as Code)
+  const isValue = (value: unknown) => typeof value === 'string' || Number.isSafeInteger(value)
+  return read.filter(isRecord).filter(record => ids.every(key => Number.isSafeInteger(record[key])))
+    .map(record => Object.fromEntries(keys.map(key => [key, isValue(record[key]) ? record[key] : null])) as Code)
+    .filter(code => item(code).itemId > 0)
 }
 
 export const isOfOwnDepot = (depotId: string | null) => String(depotId) === String(device.get('depotId'))
