@@ -127,6 +127,13 @@ test('a database that could not be started can be tried again', async () => {
   await page.waitForSelector('#all.shown')
 })
 
+test('a browser without storage for the app says so', async () => {
+  const context = await device()
+  await context.addInitScript(() => Object.defineProperty(Navigator.prototype, 'storage', { value: undefined }))
+  const page = await openApp(context)
+  await page.getByText("This browser can not keep the app's data.").waitFor()
+})
+
 test('a creation that failed can be tried again', async () => {
   const page = await openApp(await device())
   for (const table of ['settings', 'tabletdetails', 'photos']) await sql(page, `drop table ${table}`)

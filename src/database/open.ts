@@ -9,6 +9,11 @@ export class OpenElsewhere extends Error {}
 /** Some browsers refuse a private window all storage. */
 export class NoStorage extends Error {}
 
+/** The browser is too old to keep files for the app, or the page did not come over HTTPS. */
+export class UnfitBrowser extends Error {}
+
+const isFit = () => Boolean((navigator.storage as StorageManager | undefined)?.getDirectory && (navigator.locks as LockManager | undefined))
+
 /** The browser has deleted the files under the open database, as one does when a private window has rested for some minutes. */
 export const isStorageLost = shallowRef(false)
 
@@ -97,6 +102,7 @@ let opening: Promise<void> | null = null
 
 /** Can be tried again after a failure; once open, the database stays open. */
 export async function openDatabase(worker = databaseWorker) {
+  if (!isFit()) throw new UnfitBrowser()
   await (lock ??= takeLock().catch(error => {
     lock = null
     throw error
