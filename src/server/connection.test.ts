@@ -1,9 +1,12 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
-import { session } from '@/device/stores'
+import { device, session } from '@/device/stores'
+import { AuthenticateLogin } from './account'
 import { CheckConnectionToServer, isServerThere } from './connection'
 import { SignedOut } from './failures'
 import { callServer, send } from './transport'
@@ -55,6 +58,19 @@ test('a time-out is not logged', async () => {
   await control('answers', { path, delay: 200 })
   await expect(callServer({ path, timeout: 20 }, 'common', 'here')).rejects.toMatchObject({ request: { kind: 'timeout', status: 0 } })
   expect(await log()).toEqual([])
+})
+
+test('a name and password are not sent on to where a redirect leads', async () => {
+  const addresses: string[] = []
+  const server = createServer(({ url }, answer) => {
+    addresses.push(url!)
+    answer.writeHead(307, { Location: '/elsewhere' }).end()
+  }).listen(0)
+  vi.unstubAllGlobals()
+  device.set('connectionstring', `http://localhost:${(server.address() as AddressInfo).port}`)
+  await expect(AuthenticateLogin('sam.hartley', 'tyres', 'D1', '')).rejects.toMatchObject({ status: 0 })
+  server.close()
+  expect(addresses).toEqual(['/TabletAPI/KorvelTabletLogin_WithLocking'])
 })
 
 test('an answer that does not read as JSON is a failure, and the log holds no token', async () => {

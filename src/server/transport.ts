@@ -103,7 +103,9 @@ export async function send<T>(call: Call): Promise<T> {
   const { signal, heard, end } = watch(call)
   try {
     // Some of the GETs change something, and what was kept of an earlier answer says nothing of now.
-    const response = await fetch(address, { ...init, cache: 'no-store', signal })
+    // What is posted, a password too, goes to this server alone.
+    const redirect = init.method === 'POST' ? 'error' : 'follow'
+    const response = await fetch(address, { ...init, cache: 'no-store', redirect, signal })
     // An answer that breaks off is none.
     failure.responseText = await textOfAnswer(response, heard)
     silence.lasts = false
