@@ -21,6 +21,7 @@ export type SessionKey =
   | 'policiesShown'
   | 'previousPage'
   | 'sessiontoken'
+  | 'signOuts'
   | 'usercompanyid'
   | 'username'
   | 'vehicledata'
@@ -28,7 +29,7 @@ export type SessionKey =
 export const deviceKeys = [
   'acceptedjobs', 'app_version', 'casingBarcodeSequence', 'changes', 'connectionstring', 'CurrentLanguage', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType',
   'deviceidentifier', 'displayMode', 'jobIdSuffix', 'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp',
-  'userid',
+  'signOuts', 'userid',
   // The daily questions about the van
   'endQuestionsAnswered', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'signInDate', 'vehicleCheckStart',
   // The van in the warehouse

@@ -1,6 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { openPage } from '@/device/page'
 import { alert } from '@/device/prompts'
+import { endSession } from '@/device/signedIn'
 import { session } from '@/device/stores'
 import { CreateLogEntry, logInfo, Reported } from '@/database/log'
 
@@ -78,6 +79,7 @@ async function signOut() {
   signingOut = true
   await alert('Invalid Session Token - logging out...')
   signingOut = false
+  endSession()
   openPage('index')
 }
 

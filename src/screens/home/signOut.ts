@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { endSession } from '@/device/signedIn'
 import { device, session, type DeviceKey } from '@/device/stores'
 import { database } from '@/database/connection'
 import { failure } from '@/database/log'
@@ -56,7 +57,7 @@ export async function Signout(settings: CompanySettings, anyway: boolean) {
   }
   const token = session.get('sessiontoken')
   // From here on nothing else asks the server.
-  session.remove('sessiontoken')
+  endSession()
   await inPassing(LogOutKorvelUser(token ?? ''))
 }
 

@@ -1,4 +1,5 @@
 import { setUserId } from '@/device/crashReports'
+import { beginSession } from '@/device/signedIn'
 import { device, session } from '@/device/stores'
 import { database, type Queries } from '@/database/connection'
 import { failure, logInfo, message, Reported } from '@/database/log'
@@ -66,7 +67,7 @@ async function ProcessSignIn(userId: number, userName: string, screen: SignInScr
 export async function OnSignIn(token: string, userName: string, screen: SignInScreen): Promise<boolean> {
   for (const key of ['username', 'usercompanyid', 'KorvelCompanySettings'] as const) session.remove(key)
   const userId = userIdOf(token)
-  session.set('sessiontoken', token)
+  beginSession(token)
   device.set('userid', String(userId))
   await setUserId(String(userId)).catch((error: unknown) => logInfo({
     file: 'index', location: 'OnSignIn', description: 'Setting the crash-reporting user id failed', details: message(error),

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { sampleToken } from '../../../backoffice/sample/users.ts'
 import { leavesOpen, leftOpen, openPage } from '@/device/page'
+import { endSession } from '@/device/signedIn'
 import { device, session } from '@/device/stores'
 import { comeBack } from './comeBack'
 import { userIdOf } from './afterLogin'
@@ -32,6 +33,10 @@ test.each([
   ['the vehicle is not in the session', async () => session.remove('vehicledata'), 'job-main'],
   ['the job has ended', async () => session.set('currentjobid', '50001'), 'home'],
   ['the job is not on the device', async () => session.set('currentjobid', '50002'), 'home'],
+  ['the fitter has signed out in another window', async () => {
+    endSession()
+    session.set('sessiontoken', sampleToken)
+  }, null],
   ['another fitter has signed in since', async () => device.set('userid', '2'), null],
   ['the data is gone', () => rows(`update tabletdetails set value = 'false' where id = 'initialdatacachecomplete'`), null],
 ])('%s', async (_, change, opens) => {

@@ -1,5 +1,6 @@
 import { setUserId } from '@/device/crashReports'
 import type { ScreenName } from '@/device/page'
+import { isSessionOver } from '@/device/signedIn'
 import { device, session } from '@/device/stores'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { currentJob, jobScreens } from '@/jobs/currentJob'
@@ -14,9 +15,10 @@ async function isInHand(jobId: string) {
 
 /**
  * Where a page that comes back goes on without signing in: on the screen that was left open, or on the nearest one that can open. Null
- * where another fitter has signed in since, or the device has lost its data.
+ * where the fitter has signed out in another window, another one has signed in since, or the device has lost its data.
  */
 export async function comeBack(left: ScreenName): Promise<ScreenName | null> {
+  if (isSessionOver()) return null
   const userId = String(userIdOf(session.get('sessiontoken')!))
   if (userId !== device.get('userid') || (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true') return null
   await setUserId(userId)
