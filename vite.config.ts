@@ -1,14 +1,38 @@
+import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin, type Rolldown } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import { backOffice } from './backoffice/plugin.ts'
+
+const licences = 'licences.txt'
+
+/** Vite lists the licences of the page's own scripts. What else is built in has its licence here, by its file in `node_modules`. */
+const otherLicences = {
+  '@fontsource-variable/roboto': '@fontsource-variable/roboto/LICENSE',
+  'workbox': 'workbox-core/LICENSE',
+  'Material Icons, @sqlite.org/sqlite-wasm and ZXing-C++': '@quasar/extras/exports/material-icons/LICENSE',
+}
+
+const addOtherLicences = (): Plugin => ({
+  name: 'add-other-licences',
+  apply: 'build',
+  generateBundle: {
+    order: 'post',
+    handler(_, bundle) {
+      const list = bundle[licences] as Rolldown.OutputAsset
+      const others = Object.entries(otherLicences).map(([name, file]) => `## ${name}\n\n${readFileSync(`node_modules/${file}`, 'utf8').trim()}\n`)
+      list.source = [list.source, ...others].join('\n')
+    },
+  },
+})
 
 export default defineConfig({
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   plugins: [
     vue(),
     backOffice(),
+    addOtherLicences(),
     // A new version waits until the app is closed or the sign-in opens: it never reloads a screen under the fitter's hands.
     VitePWA({
       registerType: 'prompt',
@@ -32,7 +56,7 @@ export default defineConfig({
         globPatterns: ['**/*.{html,js,css,svg,png,xml,wasm,woff2}'],
         globIgnores: ['**/sqlite3-{worker1,opfs}*'],
         maximumFileSizeToCacheInBytes: 4_000_000,
-        navigateFallbackDenylist: [/^\/api\//, /^\/control\//],
+        navigateFallbackDenylist: [/^\/api\//, /^\/control\//, /^\/licences/],
       },
     }),
   ],
@@ -40,6 +64,7 @@ export default defineConfig({
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   build: {
     target: 'es2022',
+    license: { fileName: licences },
     chunkSizeWarningLimit: 1000,
     rolldownOptions: {
       checks: { pluginTimings: false },

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { dependencies } from '../package.json'
 import { address, control, device, openApp, phone, picture, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
@@ -125,6 +126,11 @@ test('a database that could not be started can be tried again', async () => {
   await context.unroute('**/*.wasm')
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.waitForSelector('#all.shown')
+})
+
+test('the licence of each library comes with the app', async () => {
+  const licences = await (await fetch(`${address()}licences.txt`)).text()
+  for (const library of Object.keys(dependencies)) expect(licences).toContain(library)
 })
 
 test('a browser without storage for the app says so', async () => {
