@@ -7,7 +7,7 @@ import { backOffice } from './backoffice/plugin.ts'
 
 const licences = 'licences.txt'
 
-/** Vite lists the licences of the page's own scripts. What else is built in has its licence here, by its file in `node_modules`. */
+/** Vite lists the licences of the page's own scripts. What else is built in has the file of its licence here. */
 const otherLicences = {
   '@fontsource-variable/roboto': '@fontsource-variable/roboto/LICENSE',
   'workbox': 'workbox-core/LICENSE',
@@ -21,7 +21,10 @@ const addOtherLicences = (): Plugin => ({
     order: 'post',
     handler(_, bundle) {
       const list = bundle[licences] as Rolldown.OutputAsset
-      const others = Object.entries(otherLicences).map(([name, file]) => `## ${name}\n\n${readFileSync(`node_modules/${file}`, 'utf8').trim()}\n`)
+      const others = Object.entries(otherLicences).map(([name, file]) => {
+        const text = readFileSync(`node_modules/${file}`, 'utf8').trim()
+        return `## ${name}\n\n${text}\n`
+      })
       list.source = [list.source, ...others].join('\n')
     },
   },

@@ -12,7 +12,10 @@ export class NoStorage extends Error {}
 /** The browser is too old to keep files for the app, or the page did not come over HTTPS. */
 export class UnfitBrowser extends Error {}
 
-const isFit = () => Boolean((navigator.storage as StorageManager | undefined)?.getDirectory && (navigator.locks as LockManager | undefined))
+function isFit() {
+  const { storage, locks } = navigator as Partial<Navigator>
+  return storage?.getDirectory !== undefined && locks !== undefined
+}
 
 /** The browser has deleted the files under the open database, as one does when a private window has rested for some minutes. */
 export const isStorageLost = shallowRef(false)

@@ -1,7 +1,7 @@
 import { device, session } from './stores'
 
-// Another window can have a copy of the session, and goes on with it once the first is closed. The device counts how often somebody has
-// signed out: a session of an earlier count is over.
+// Another window can have a copy of the session, and goes on with it once the first is closed. The device counts how often
+// somebody has signed out: a session of an earlier count is over.
 
 export function beginSession(token: string) {
   session.set('sessiontoken', token)

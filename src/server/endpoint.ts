@@ -9,11 +9,13 @@ interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 
 export type Names = readonly [file: string, location: string]
 
 /**
- * A call as an operation. The log knows it by these names, which may depend on who asks; without them a failure is neither logged nor does
- * it sign out.
+ * A call as an operation. The log knows it by these names, which may depend on who asks; without them a failure is neither
+ * logged nor does it sign out.
  */
 export const endpoint =
-  <Answer, Values extends unknown[] = []>(path: string, names: Names | ((...values: Values) => Names) | null, { fields, ...form }: Details<Values, Answer> = {}) =>
+  <Answer, Values extends unknown[] = []>(
+    path: string, names: Names | ((...values: Values) => Names) | null, { fields, ...form }: Details<Values, Answer> = {},
+  ) =>
   async (...values: Values): Promise<Answer> => {
     const call = { path, fields: fields?.(...values), ...form }
     if (!names) return send<Answer>(call)

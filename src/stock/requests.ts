@@ -50,8 +50,13 @@ async function closedRequests(on: Queries = database) {
   return new Set(closed.map(({ requestId }) => requestId))
 }
 
-/** One without a place to pick from is no request. What is listed again is open again, but not what was closed since the refresh began. */
-const CacheLiveStockRequests = (requests: readonly StockRequest[], { depotId, depotName }: Depot, closedBefore: ReadonlySet<unknown>) =>
+/**
+ * One without a place to pick from is no request. What is listed again is open again, but not what was closed since the
+ * refresh began.
+ */
+const CacheLiveStockRequests = (
+  requests: readonly StockRequest[], { depotId, depotName }: Depot, closedBefore: ReadonlySet<unknown>,
+) =>
   transaction(async tx => {
     const closed = await closedRequests(tx)
     const isCurrent = ({ RequestId }: StockRequest) => !closed.has(RequestId) || closedBefore.has(RequestId)
@@ -84,7 +89,7 @@ const logOfJobsToDo: RefreshLog = {
 
 let lastRefresh: Promise<unknown> = Promise.resolve()
 
-/** One refresh of the requests runs at a time: the late answer of an older one would list again what was loaded since. */
+/** One refresh runs at a time: the late answer of an older one would list again what was loaded since. */
 export function refreshInTurn<Outcome>(refresh: () => Promise<Outcome>): Promise<Outcome> {
   const turn = lastRefresh.then(refresh)
   lastRefresh = turn.catch(() => {})

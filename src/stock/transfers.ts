@@ -110,7 +110,7 @@ export function readRecipient(text: string): Recipient | null {
 /** The texts of the codes that carry them, three to a code. */
 export const codesOf = <Code>(items: readonly Code[]) => ChunkArray(items, 3).map(some => ({ items: some, text: JSON.stringify(some) }))
 
-/** The items that a code carries, none for any other code. Its numbers are ids: one that can't be stored as it stands is none. */
+/** The items that a code carries, none for any other code. Its numbers are ids: what can't be stored as it stands is none. */
 export function readItems<Code>({ keys, ids, item }: Goods<Code>, text: string): Code[] {
   const read = parsed(text)
   if (!Array.isArray(read)) return []
