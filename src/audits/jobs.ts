@@ -8,6 +8,7 @@ import { currentJob } from '@/jobs/currentJob'
 import { changeJob } from '@/jobs/updates'
 import { GetWorkitemsByJobId } from '@/jobs/workItems'
 import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/audits'
+import { dated } from '@/server/jobs'
 
 /** Those of the server's audits that the device does not hold yet. */
 export async function CheckForAcceptedAudits(audits: readonly FleetAuditJobRecord[], on: Queries = database): Promise<Audits> {
@@ -77,8 +78,9 @@ export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
 export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {
   const failed = failure('SetTotalMinutesWorkedForAuditChild', 'Failed to update job', 203, 'jobcommon')
   const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
-  if (!job?.starteddate || !job.completeddate) return
-  await changeJob(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - job.starteddate) / 60_000)) }, failed, on)
+  const started = dated(job?.starteddate ?? null)
+  if (!started || !job?.completeddate) return
+  await changeJob(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - started) / 60_000)) }, failed, on)
 }
 
 /** What the inspection in hand says of itself and of its vehicle, as the fitter leaves it. */

@@ -17,6 +17,7 @@ test.each([
   ['for the first time', open, '48', moment('09:53')],
   ['again: the stored total holds', () => open(at(9), at(10), 12), '12', moment('10:00')],
   ['without a start', () => open(0), '', moment('09:53')],
+  ['with what the server has for no date', () => open(Date.parse('0001-01-01T00:00:00Z')), '', moment('09:53')],
 ])('opened %s', (_, opened, total, completed) => {
   expect(opened()).toMatchObject({ totalminutesworked: total, completedtime: completed })
 })

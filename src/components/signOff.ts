@@ -1,5 +1,6 @@
 import { encodeText, isSet } from '@/database/text'
 import { session } from '@/device/stores'
+import { dated } from '@/server/jobs'
 
 type Stored = string | number | null
 type Time = 'starttime' | 'completedtime'
@@ -122,8 +123,8 @@ export function openSignOff(stored: StoredSignOff, isUntilNow = false): SignOff 
     starttime: '', completedtime: '', totalminutesworked: '', isOverridden: false, isDoubted: false, isReversed: false, isUntilNow, future: [],
     fittersname: stored.fittername ?? session.get('username') ?? '', fitterssig: stored.fittersignatureimage || null, marks: new Set(),
   }
-  const started = Number(stored.starteddate)
-  const completed = Number(stored.completeddate)
+  const started = dated(Number(stored.starteddate))
+  const completed = dated(Number(stored.completeddate))
   if (started) signOff.starttime = momentOf(started)
   if (completed) signOff.completedtime = momentOf(completed)
   else changeTime(signOff, 'completedtime', momentOf(Date.now()))

@@ -10,6 +10,7 @@ test.each([
   ['', -1],
   [null, -1],
   ['soon', -1],
+  [Date.parse('0001-01-01T00:00:00Z'), -1],
   ['637503736200000000', -1],
 ])('%s is displayed as date %s', (input, shown) => expect(GenerateDisplayDate(input)).toBe(shown))
 
@@ -19,4 +20,5 @@ test.each([
   ['', -1],
   [undefined, -1],
   ['soon', -1],
+  ['0001-01-01T00:00:00', -1],
 ])('%s is displayed as time %s', (input, shown) => expect(GenerateDisplayTime(input)).toBe(shown))

@@ -8,6 +8,7 @@ import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './saveLocally'
 
 beforeEach(() => useBackOffice())
 
+const noDate = '0001-01-01T00:00:00'
 const vehiclePath = '/KorvelAPI/GetVehicleDetails'
 const bare = { jobId: 7, jobTypeId: 3, jobStatusId: 1, fleetId: 100, vehicleId: 0 }
 const record = (over: object = {}) => ({ ...bare, ...over }) as ServerJobRecord
@@ -35,10 +36,10 @@ test('what the server sends keeps its kind', async () => {
   const scheduledDate = '2026-12-20T08:15:00'
   await SaveJobDetailsLocally(record({
     companyJobId: 12, vehicleVRM: "O'N 1", signature_DriverName: 'Lee "Marsh"', startedDate: new Date(5000),
-    scheduledDate, lastModifiedDate: null, signature_Timestamp: '0001-01-01T00:00:00', signature_FitterName: '',
+    scheduledDate, lastModifiedDate: noDate, signature_Timestamp: noDate, signature_FitterName: '',
     InspectionLocationId: -1, referralParentJobId: 50_004,
     rates_AdminFree: true, TyreReport: true, torqueTagNumber: 'TT-7',
-    workItemList: [item(71, 0, {
+    workItemList: [item(72, 71, { CompletedDate: Date.parse(`${noDate}Z`) }), item(71, 0, {
       WheelPosition: 'delete', Pressure: -1, TorquedTo: 0, Quantity: 2, TreadDepth_Inner: 0, CasingDestinationId: 0,
       CompletedDate: 1_766_000_000_000, CasingBarcode: "C'1", Barcode: "B'1", IsParent: true, OtcReference: 31,
     })],
@@ -48,9 +49,10 @@ test('what the server sends keeps its kind', async () => {
     12, 'O%27N 1', 'Lee %22Marsh%22', 5000, Date.UTC(2026, 11, 20, 8, 15), 0, null, '', 'NULL', '50004', 'true', 'true',
   ]])
   expect(await rows(`select wheelposition, pressure, torque, quantity, treaddepthinner, casingdestinationid, completeddate, casingbarcode,
-    barcode, isparent, otc_ref, torquetag, apiparentworkitemid from workitems`)).toEqual([[
+    barcode, isparent, otc_ref, torquetag, apiparentworkitemid from workitems where apiid = 71`)).toEqual([[
     'DELETE', null, null, 2, 0, null, 1_766_000_000_000, "C'1", 'B%271', 'true', 31, 'TT-7', 0,
   ]])
+  expect(await rows('select completeddate from workitems where apiid = 72')).toEqual([[0]])
 })
 
 test('whatever the order, work comes after what it belongs to; placeholders stay out, a reason is found by its text', async () => {
@@ -116,7 +118,7 @@ test('photos come all or none, and a failed pull is no empty one', async () => {
   await control('answers', { path, status: 500, times: 1 })
   await expect(SaveJobPhotosLocally('7')).rejects.toMatchObject({ status: 500 })
   await answers(path, { Data: [photo(1, null), photo(2, 'soon')] }, { Data: [] },
-    { Data: [photo(1, null), photo(2, '1970-01-01T00:00:05Z')] })
+    { Data: [photo(1, noDate), photo(2, '1970-01-01T00:00:05Z')] })
   await expect(SaveJobPhotosLocally('7')).rejects.toThrow()
   await SaveJobPhotosLocally('7')
   expect(await rows('select * from photos')).toEqual([])

@@ -96,7 +96,8 @@ const workItemRow = (item: ServerWorkItemRecord, torqueTag: string, torqueWrench
   comments: wordsOr(item.Comments, ''),
   wheelremoved: flagOf(item.WheelRemoved),
   notyreremoved: flagOf(item.NoTyreRemoved),
-  completeddate: item.CompletedDate,
+  // Work that is not done has no date.
+  completeddate: item.CompletedDate && Math.max(item.CompletedDate, 0),
   tabletinitiated: flagOf(item.TabletInitiated),
   TreadDepth_RegroovedTo: item.TreadDepth_RegroovedTo,
   isparent: flagOf(item.IsParent),
@@ -111,7 +112,7 @@ const photoRow = (jobid: string, photo: ServerPhotoRecord): Insertable<Schema['p
   apiid: photo.PhotoId,
   type: photo.ImageType,
   position: '',
-  time: photo.Timestamp ? timeOf(photo.Timestamp) : null,
+  time: timeOf(photo.Timestamp) || null,
   image: photo.ImageContent,
   // The server has it.
   synced: 'true',

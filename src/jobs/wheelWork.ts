@@ -23,8 +23,8 @@ export interface WheelWork {
   readings: Map<string, WheelReading>
 }
 
-/** Work that the server sent without a date counts as done. */
-export const isCompleted = ({ completeddate }: { completeddate: string | number | null }) => completeddate !== '' && completeddate !== 0
+/** Work for which the server sent no value counts as done, not so work with the date of what has none. */
+export const isCompleted = ({ completeddate }: { completeddate: string | number | null }) => completeddate === null || Number(completeddate) > 0
 
 const kindOf = (type: number | null) =>
   type === WorkItemType.FullInspection ? 'inspection' : type === WorkItemType.QuickInspection ? 'quickinspection' : 'work'

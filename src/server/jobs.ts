@@ -28,15 +28,16 @@ interface OnHoldJobRecord extends JobListRecord {
   companyJobId?: number | null; fleetName: string | null; vehicleVRM: string | null; lastModifiedDate: string | null
 }
 
+/** The server has a first day of all days for what has no date: a time before 1970 is none, also where it is stored. */
+export const dated = (time: number | null) => (time !== null && time > 0 ? time : null)
+
 /** In milliseconds; null without a date, NaN for what is none. The server's dates are in UTC, also where they name no zone. */
 export function serverTime(date: string | null | undefined): number | null {
   if (!date) return null
   const isWithoutZone = /^[\d-]+T[\d:.]+$/.test(date)
-  return new Date(isWithoutZone ? `${date}Z` : date).getTime()
+  const time = new Date(isWithoutZone ? `${date}Z` : date).getTime()
+  return Number.isNaN(time) ? time : dated(time)
 }
-
-/** The server has a first day of all days for what has no date. */
-export const dated = (time: number | null) => (time !== null && time > 0 ? time : null)
 
 /** A whole job. Dates are ISO texts. */
 export interface ServerJobRecord extends JobListRecord {

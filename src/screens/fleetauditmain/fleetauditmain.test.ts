@@ -64,4 +64,4 @@ test.each([
 ])('last audited %s', (stored, text, age) => expect(lastAudit(stored, now)).toMatchObject({ text, age }))
 test('last audited in another zone', () =>
   expect(lastAudit('Tue Jun 23 2026 23:30:00 GMT+0100 (British Summer Time)', now)!.time).toBe(Date.UTC(2026, 5, 23, 22, 30)))
-test.each([null, '', 'NULL'])('never audited: %s', stored => expect(lastAudit(stored)).toBeNull())
+test.each([null, '', 'NULL', '0001-01-01T00:00:00'])('never audited: %s', stored => expect(lastAudit(stored)).toBeNull())

@@ -110,6 +110,10 @@ test('an inspection of an audit is paused in any case, and done only when all it
   expect(await completeInspection(audit)).toEqual({ exit: 'auditPaused' })
   expect(await job('status, completeddate, totalminutesworked, isFullInspect, fullinspectcomplete')).toEqual([9, 1_790_000_600_000, 10, 'true', 'true'])
   expect(await rows('select locationid, lastinspected from cache_vehicledata')).toEqual([[9, new Date().toString()]])
+  // What the server has for no date is no start.
+  await rows('update jobs set starteddate = ?', Date.parse('0001-01-01T00:00:00Z'))
+  await completeInspection(audit)
+  expect(await job('totalminutesworked')).toEqual([10])
   vi.useRealTimers()
 })
 

@@ -12,7 +12,7 @@ import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
-import { dated, LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
+import { LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
 
 export interface ToDoJob {
   jobId: string
@@ -69,7 +69,7 @@ async function rowsOf(listed: readonly Listed[], acceptedJobs: readonly string[]
   const types = await GetJobTypeDisplayName_All()
   const estimated = await jobsWithEstimate()
   return listed.map(job => {
-    const date = GenerateDisplayDate(dated(job.scheduled))
+    const date = GenerateDisplayDate(job.scheduled)
     return {
       jobId: job.jobId,
       companyJobId: isSet(job.companyJobId) ? String(job.companyJobId) : job.jobId,
