@@ -55,14 +55,14 @@ test('what the server sends keeps its kind', async () => {
   expect(await rows('select completeddate from workitems where apiid = 72')).toEqual([[0]])
 })
 
-test('whatever the order, work comes after what it belongs to; placeholders stay out, a reason is found by its text', async () => {
-  await rows(`insert into cache_tyreremovalreasons values (4, 'Puncture')`)
+test('whatever the order, work comes after what it belongs to; placeholders stay out, a reason is found by its text, or keeps it', async () => {
+  await rows(`insert into cache_tyreremovalreasons (id, description) values (4, 'Puncture')`)
   await SaveJobDetailsLocally(record({ workItemList: [
     item(71, 72, { TyreRemovalReason: 'Puncture' }), item(72, 73), item(74, 999, { TyreRemovalReason: 'puncture' }), item(73, 0),
     item(75, 0, { WheelPosition: 'DELETE' }), item(76, 77), item(77, 76),
   ] }))
-  expect(await columns(`select w.apiid, p.apiid as parent, w.tyreremovalreason from workitems w
-    left join workitems p on p.id = w.parentworkitemid order by w.id`)).toEqual(['74||', '73||', '72|73|', '71|72|4', '76||', '77|76|'])
+  expect(await columns(`select w.apiid, p.apiid as parent, coalesce(w.tyreremovalreason, w.unknownremovalreason) from workitems w
+    left join workitems p on p.id = w.parentworkitemid order by w.id`)).toEqual(['74||puncture', '73||', '72|73|', '71|72|4', '76||', '77|76|'])
 })
 
 test.each(['jobs', 'workitems'])('a job is stored whole or not at all: %s', async table => {

@@ -64,7 +64,7 @@ const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
 
 type WorkItemRow = Insertable<Schema['workitems']>
 /** What is looked up on the device. */
-type Found = Pick<WorkItemRow, 'parentworkitemid' | 'tyreremovalreason'>
+type Found = Pick<WorkItemRow, 'parentworkitemid' | 'tyreremovalreason' | 'unknownremovalreason'>
 
 const workItemRow = (item: ServerWorkItemRecord, torqueTag: string, torqueWrench: string, found: Found): WorkItemRow => ({
   ...found,
@@ -140,9 +140,11 @@ async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemRecord[]
   for (const item of parentsFirst(items)) {
     // A placeholder, only when in capitals.
     if (item.WheelPosition === 'DELETE') continue
+    const reason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
     const found = {
       parentworkitemid: await GetWorkItemId_ForApiId(item.ParentWorkItemId, tx),
-      tyreremovalreason: await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx),
+      tyreremovalreason: reason,
+      unknownremovalreason: reason === null ? wordsOr(item.TyreRemovalReason, null) : null,
     }
     const row = built(() => workItemRow(item, torqueTag, torqueWrench, found), location)
     await run(tx.insertInto('workitems').values(row), failure(location, 'Failed to save work item details to cache', 201))

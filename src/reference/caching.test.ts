@@ -87,18 +87,21 @@ test('favourites are what the catalogue holds of them; a failed pull keeps the o
 })
 
 test.each([
-  ['english', ["Driver's", '"Cut"', 'null']],
-  ['french', ['D%27un', '"Coupé"', 'null']],
-  ['german', ["Fahrer's", '"Schnitt"', 'null']],
-])('descriptions in %s', async (language, texts) => {
+  ['english', ["Driver's", '"Cut"', "Old 'un", '']],
+  ['french', ['D%27un', '"Coupé"', 'Old %27un', '']],
+  ['german', ["Fahrer's", '"Schnitt"', "Old 'un", '']],
+])('descriptions in %s, or as the server calls it, and a reason by each of its names', async (language, texts) => {
   await UpdateTabletSetting('language', language)
   await answers('/TabletAPI/GetRemovalReasons', [
     { RemovalReasonIndexId: 1, Description: "Driver's", Description_fr: "D'un", Description_de: "Fahrer's" },
     { RemovalReasonIndexId: 2, Description: '"Cut"', Description_fr: '"Coupé"', Description_de: '"Schnitt"' },
-    { RemovalReasonIndexId: 3, Description: null, Description_fr: null, Description_de: null },
+    { RemovalReasonIndexId: 3, Description: "Old 'un", Description_fr: null, Description_de: '' },
+    { RemovalReasonIndexId: 4, Description: null, Description_fr: null, Description_de: null },
   ])
   await descriptions.UpdateCache_TyreRemovalReasons()
   expect((await rows('select description from cache_tyreremovalreasons order by id')).flat()).toEqual(texts)
+  const ids = ['"Cut"', '"Coupé"', '%22Schnitt%22', "D'un", "Old 'un", '', 'null'].map(text => descriptions.GetTyreRemovalReasonId_ForDescription(text))
+  expect(await Promise.all(ids)).toEqual([2, 2, 2, 1, 3, null, null])
 })
 
 test.each([

@@ -3,9 +3,9 @@ import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
 import { allDecoded, one, oneDecoded } from '@/database/query'
-import { asSent, id, rowsInPlace, storeRows, type List } from '@/database/rows'
+import { id, rowsInPlace, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
-import { decodeText, wholeNumber, type Id } from '@/database/text'
+import { decodeText, encodeText, orEmpty, wholeNumber, type Id } from '@/database/text'
 import {
   CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes, type CasingDestination, type Described,
   type RemovalReason, type WorkItemType,
@@ -20,11 +20,15 @@ export async function chosenSuffix(on: Queries = database): Promise<Suffix> {
   return language !== null && Object.hasOwn(suffixes, language) ? suffixes[language as keyof typeof suffixes] : ''
 }
 
-/** The French texts alone are stored without apostrophes. */
+/** What the chosen language lacks has the server's own name. The French texts alone are stored without apostrophes. */
 function describe(record: Described, suffix: Suffix) {
-  const text = asSent(record[`Description${suffix}`])
+  const text = orEmpty(record[`Description${suffix}`]) || orEmpty(record.Description)
   return suffix === '_fr' ? text.replaceAll("'", '%27') : text
 }
+
+/** In every language, a line each. */
+const namesOf = (record: Described) =>
+  encodeText((['', ...Object.values(suffixes)] as const).map(suffix => orEmpty(record[`Description${suffix}`])).join('\n'))
 
 type DescribedTable = 'cache_workitemtypes' | 'cache_tyreremovalreasons' | 'cache_casingdestinations'
 
@@ -61,8 +65,8 @@ export const UpdateCache_TyreRemovalReasons = describedWriter({
   told: 'tyre removal reasons',
   pull: CacheDataPull_TyreRemovalReasons,
   table: 'cache_tyreremovalreasons',
-  columns: ['id', 'description'],
-  row: (reason: RemovalReason, description) => [id(reason.RemovalReasonIndexId), description],
+  columns: ['id', 'description', 'names'],
+  row: (reason: RemovalReason, description) => [id(reason.RemovalReasonIndexId), description, namesOf(reason)],
 })
 
 export const UpdateCache_CasingDestinations = describedWriter({
@@ -100,11 +104,13 @@ export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: 
   return row?.description ?? ''
 }
 
-/** The server names a reason by its text, which is stored without quotes in some languages. */
+/** The server names a reason by its text, in the language in which it was given. */
 export async function GetTyreRemovalReasonId_ForDescription(description: string | null | undefined, on: Queries = database): Promise<number | null> {
-  if (description === null || description === undefined) return null
-  const reasons = await allDecoded(on.selectFrom('cache_tyreremovalreasons').select(['id', 'description']),
+  const wanted = decodeText(orEmpty(description))
+  if (!wanted) return null
+  const reasons = await allDecoded(on.selectFrom('cache_tyreremovalreasons').selectAll(),
     failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason', 203))
-  const wanted = decodeText(description)
-  return reasons.find(reason => (reason.description ?? '') === wanted)?.id ?? null
+  // Another language can have the same word for another reason.
+  const reason = reasons.find(reason => reason.description === wanted) ?? reasons.find(({ names }) => names?.split('\n').includes(wanted))
+  return reason?.id ?? null
 }

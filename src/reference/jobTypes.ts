@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
 import { asSent, id, rowsOf, storeRows } from '@/database/rows'
-import { isSet, wholeNumber, type Id } from '@/database/text'
+import { orEmpty, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_JobTypes } from '@/server/pulls'
 import { chosenSuffix, type Suffix } from './descriptions'
 
@@ -34,10 +34,8 @@ export async function CacheJobTypes() {
 const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
 
 /** A type without a name in the chosen language shows the server's own. */
-function nameOf(type: { [Column in `description${Suffix}`]: string | null }, suffix: Suffix) {
-  const name = type[`description${suffix}`]
-  return (isSet(name) ? name : type.description) ?? ''
-}
+const nameOf = (type: { [Column in `description${Suffix}`]: string | null }, suffix: Suffix) =>
+  orEmpty(type[`description${suffix}`]) || orEmpty(type.description)
 
 /** The names of all job types by their ids. */
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {

@@ -140,7 +140,7 @@ test('job types by id, with the server\'s name where the language has none', asy
 
 test('work item types and removal reasons', async () => {
   await rows(`insert into cache_workitemtypes values (1, 'Tyre Fit', 1)`)
-  await rows(`insert into cache_tyreremovalreasons values (3, 'Défaut d%27usure'), (4, 'Cut')`)
+  await rows(`insert into cache_tyreremovalreasons (id, description) values (3, 'Défaut d%27usure'), (4, 'Cut')`)
   expect([await GetWorkItemTypeDescription_ForWorkItemTypeID(1), await GetWorkItemTypeDescription_ForWorkItemTypeID(2)]).toEqual(['Tyre Fit', 'Not Found'])
   expect([await GetWorkItemTypeClassification_ForWorkItemTypeID('1'), await GetWorkItemTypeClassification_ForWorkItemTypeID(2)]).toEqual([1, -1])
   expect([await GetRemovalReasonDescription_ForReasonId(4), await GetRemovalReasonDescription_ForReasonId(null)]).toEqual(['Cut', ''])

@@ -14,7 +14,7 @@ beforeEach(async () => {
   useBackOffice()
   await control('answers', { path, body: '{}' })
   await workedJob()
-  await rows(`insert into cache_tyreremovalreasons values (3, 'Worn'), (5, 'D%27usure'), (14, 'Other')`)
+  await rows(`insert into cache_tyreremovalreasons (id, description) values (3, 'Worn'), (5, 'D%27usure'), (14, 'Other')`)
   await rows(`insert into cache_repairtypes values (4, 'Vulcanised')`)
   await rows(`insert into cache_damagereasons values (1, 'Kerb')`)
   await rows(`insert into cache_workpriority values (3, 'High')`)

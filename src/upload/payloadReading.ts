@@ -52,7 +52,9 @@ async function ReadWorkItemsFromQueue(jobQueueId: number, isComplete: boolean): 
     failure('ReadWorkItemsFromQueue', 'Failed to read work items from upload queue', 203, file))
   const workItems = []
   for (const item of items) {
-    const removalReason = await GetRemovalReasonDescription_ForReasonId(item.tyreremovalreason)
+    const removalReason = item.tyreremovalreason
+      ? await GetRemovalReasonDescription_ForReasonId(item.tyreremovalreason)
+      : decodeText(item.unknownremovalreason ?? '')
     workItems.push(read(workItemFields, { ...item, removalReason, allComments: await commentsOf(item, isComplete) }))
   }
   log('ReadWorkItemsFromQueue', 'Successfully read work item details from queue - reading photos details...',

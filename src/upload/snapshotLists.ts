@@ -38,7 +38,7 @@ const workRules: Rules<'workitems' | 'queue_workitems'> = [
   [whole(-1), 'quantity'],
   [flag, 'isparent', 'isnew', 'isremould', 'hasbeenregrooved', 'hasrfid', 'notyreremoved', 'followupworkrequired'],
   [text(), 'jobid', 'ReTorqueTime_Original', 'InitialTorqueTime_Original', 'ReTorqueTime', 'InitialTorqueTime', 'LoadSpeedIndex',
-    'SpeedRating', 'dotCode', 'TyreServiceable', 'OriginalWheelPosition', 'ThirdPartyCasingBarcode'],
+    'SpeedRating', 'dotCode', 'TyreServiceable', 'OriginalWheelPosition', 'ThirdPartyCasingBarcode', 'unknownremovalreason'],
   [text(''), 'wheelposition', 'swapfromposition', 'othertyreremovalreason', 'barcode', 'casingbarcode', 'torquetag', 'torquewrenchnumber',
     'comments', 'serialnumber', 'tabletinitiated'],
   [text('', 'null'), 'additionaltyreremovalreasons'],

@@ -18,6 +18,7 @@ const nothing = { jobs: [], work: [], photos: [], items: [] }
 const blank = {
   addedtoqueuedate: 5000, jobid: '845001', jobqueueid: 1, apiid: -1, apiparentworkitemid: -1, workitemtypeid: -1, isparent: 'false',
   parentworkitemid: -1, swapfromposition: '', tyreremovalreason: 0, additionaltyreremovalreasons: '', othertyreremovalreason: '',
+  unknownremovalreason: null,
   tyrebrandid: -1, tyresizeid: -1, tyrepatternid: -1, treaddepthouter: null, treaddepthmiddle: null, treaddepthinner: null,
   pressure: -1, barcode: '', casingbarcode: '', casingdestinationid: -1, isnew: 'false', isremould: 'false', hasbeenregrooved: 'false',
   hasrfid: 'false', quantity: -1, torque: -1, torquetag: '', torquewrenchnumber: '', wheelremoved: '-1', wheelremovedreason: null,
@@ -53,7 +54,8 @@ test('a completed job is copied with its work and what photos the server lacks, 
       {
         id: 1, addedtoqueuedate: 5000, workitemid: 6, jobid: '845001', jobqueueid: 1, apiid: 9001, apiparentworkitemid: 0,
         workitemtypeid: 1, isparent: 'true', parentworkitemid: -1, wheelposition: 'A1', swapfromposition: 'B2', tyreremovalreason: 14,
-        additionaltyreremovalreasons: '3^14', othertyreremovalreason: 'kerb', tyrebrandid: 21, tyresizeid: 22, tyrepatternid: 23,
+        additionaltyreremovalreasons: '3^14', othertyreremovalreason: 'kerb',
+        unknownremovalreason: null, tyrebrandid: 21, tyresizeid: 22, tyrepatternid: 23,
         treaddepthouter: 14.5, treaddepthmiddle: 14, treaddepthinner: 13.5, pressure: 120, barcode: '000123', casingbarcode: '77',
         casingdestinationid: 2, isnew: 'true', isremould: 'false', hasbeenregrooved: 'true', hasrfid: 'true', quantity: 2, torque: 600,
         torquetag: 'T1', torquewrenchnumber: '0042', wheelremoved: 'true', wheelremovedreason: null, comments: 'it%27s new', cost: -1,

@@ -29,7 +29,11 @@ export const cacheTables = {
   cache_tyrebranddata: numbered({ id: number, name: text }),
   cache_tyrepatterndata: numbered({ id: number, pattern_long: text, pattern_short: text, pattern_combined: text, brandid: number }),
   cache_tyresizedata: numbered({ id: number, size: text, sizekey_2: text }),
-  cache_tyreremovalreasons: numbered({ id: number, description: text }),
+  cache_tyreremovalreasons: numbered({
+    id: number, description: text,
+    /** In every language, a line each. */
+    names: text,
+  }),
   cache_locations: keyed({
     id: number, address1: text, address2: text, city: text, companyid: any, countryid: any, countryname: text,
     county: text, createdby: any, createddate: text, locationname: text, postcode: text, telephonenumber: text, fleetid: any,

@@ -4,6 +4,8 @@ import { any, flag, number, or, text } from './columns'
 export const workDone = {
   wheelposition: text, swapfromposition: text,
   tyreremovalreason: number, additionaltyreremovalreasons: text, othertyreremovalreason: text,
+  /** The server's text for a reason that the device does not know. It counts while no other is chosen. */
+  unknownremovalreason: text,
   tyrebrandid: number, tyresizeid: number, tyrepatternid: number,
   treaddepthouter: number, treaddepthmiddle: number, treaddepthinner: number, pressure: number,
   barcode: text, casingbarcode: text, casingdestinationid: number,

@@ -226,7 +226,8 @@ export const downloadOrder: readonly StepName[] = [
 export const firstDownloadOrder: readonly StepName[] = ['CacheJobTypes', 'CacheWorkItemTypes', 'CacheCasingDestinations', 'CacheTyreRemovalReasons']
 
 export const refreshOrder: readonly StepName[] = [
-  'CacheWorkItemTypes', 'Cache_Locations', 'CacheJobTypes', 'CacheChecklistQuestions', 'sayChecking', 'Cache_ConnectedCompanyDetails',
+  'CacheWorkItemTypes', 'CacheCasingDestinations', 'CacheTyreRemovalReasons',
+  'Cache_Locations', 'CacheJobTypes', 'CacheChecklistQuestions', 'sayChecking', 'Cache_ConnectedCompanyDetails',
   'CacheStatusUpdateReasons', 'StoreVehicleTypes', 'UpdateCache_CommonBrands', 'UpdateCache_CommonSizes', 'CacheRejectionReasons',
   'CacheExtensionTypes', 'CacheAncillaryStock', 'CacheCasingStockIds', 'CacheWmsCasingDestinations', 'CacheOstivCustomers',
   'Cache_RiskAssessmentQuestions', 'Cache_SiteConditions', 'Cache_TyreConditions',

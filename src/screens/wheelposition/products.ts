@@ -28,7 +28,8 @@ export const ClearTyreRemovalReasons = (parentWorkItemId: number, previousType: 
     if (workType !== WorkItemType.TyreRemoval) {
       if (previousType !== null && previousType !== WorkItemType.TyreRemoval) return
       const alone = previousType === null ? { isparent: 'true', parentworkitemid: null, apiparentworkitemid: null } as const : {}
-      await run(tx.updateTable('workitems').set({ tyreremovalreason: null, additionaltyreremovalreasons: null, ...alone }).where('id', '=', parentWorkItemId),
+      const none = { tyreremovalreason: null, additionaltyreremovalreasons: null, unknownremovalreason: null, ...alone }
+      await run(tx.updateTable('workitems').set(none).where('id', '=', parentWorkItemId),
         failure('ClearTyreRemovalReasons', 'Failed to clear the removal reasons', 202, 'wheelposition'))
     } else if (previousType !== null) {
       await DeleteRemovedTyreDetails(parentWorkItemId, tx)

@@ -50,10 +50,10 @@ const tyre = {
 }
 
 /** A fit as the server orders it, with the tyre that comes off, a service and a good. */
-async function ordered() {
+async function ordered(reason = 'Cut') {
   const items: Partial<ServerWorkItemRecord>[] = [
     { ...tyre, WorkItemId: 901, WorkItemTypeId: 1, IsParent: true, TyreRemovalReason: 'Worn', Comments: `Driver's side`, Pressure: -1, TorquedTo: 0 },
-    { ...tyre, WorkItemId: 902, WorkItemTypeId: 2, ParentWorkItemId: 901, TyreRemovalReason: 'Cut', CasingDestinationId: 4 },
+    { ...tyre, WorkItemId: 902, WorkItemTypeId: 2, ParentWorkItemId: 901, TyreRemovalReason: reason, CasingDestinationId: 4 },
     { WorkItemId: 903, WorkItemTypeId: 6, ParentWorkItemId: 901 },
     { WorkItemId: 904, WorkItemTypeId: 23, ParentWorkItemId: 901 },
   ]
@@ -77,6 +77,18 @@ test('ordered work that is saved unchanged goes back as it came, and is done', a
   expect(await sent()).toEqual(before.map(item => ({
     ...item, CompletedDate: 1, ...(Number(item.WorkItemTypeId) < 3 && { IsObsolete: false, DotCode: null }),
   })))
+})
+
+test('a removal reason that the device does not know goes back as it came, until another is chosen', async () => {
+  await ordered(`Driver's wish`)
+  const reasons = async () => (await sent()).map(item => item.TyreRemovalReason)
+  expect(await reasons()).toEqual(['Worn', `Driver's wish`, '', ''])
+  const { form, save } = await visitAgain()
+  expect(await save()).toBe('mandatory')
+  await set(form, 'removed', 'tyreremovalreason', [7])
+  expect(await save()).toBeNull()
+  expect(await reasons()).toEqual(['Worn', 'Cut', '', ''])
+  expect(await rows('select unknownremovalreason from workitems where workitemtypeid = 2')).toEqual([[null]])
 })
 
 test('a casing destination or reasons that the server does not have are asked for', async () => {

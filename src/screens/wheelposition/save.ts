@@ -62,10 +62,13 @@ async function keepTyre(item: Item, stored: WorkItem, tx: Queries): Promise<Item
   return kept
 }
 
-/** Of several, the column for one says that there are others. */
-const reasonsOf = (reasons: readonly number[]): Item => (reasons.length > 1
-  ? { tyreremovalreason: 14, additionaltyreremovalreasons: reasons.join('^') }
-  : { tyreremovalreason: reasons[0] ?? null, additionaltyreremovalreasons: '' })
+/** Of several, the column for one says that there are others. One that the device does not know stays until another is chosen. */
+const reasonsOf = (reasons: readonly number[]): Item => ({
+  ...reasons.length > 1
+    ? { tyreremovalreason: 14, additionaltyreremovalreasons: reasons.join('^') }
+    : { tyreremovalreason: reasons[0] ?? null, additionaltyreremovalreasons: '' },
+  ...reasons.length ? { unknownremovalreason: null } : {},
+})
 
 async function insert(item: Item, location: string, description: string, tx: Queries): Promise<number> {
   return (await one(tx.insertInto('workitems').values(item).returning('id'), failure(location, description, 201, file)))!.id
