@@ -5,9 +5,9 @@ import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
-import { device, session } from '@/device/stores'
 import { AuthenticateLogin } from './account'
-import { CheckConnectionToServer, isServerThere } from './connection'
+import { CheckConnectionToServer, isServerThere, findServer } from './connection'
+import { device, session } from '@/device/stores'
 import { SignedOut } from './failures'
 import { callServer, send } from './transport'
 
@@ -49,8 +49,7 @@ test('a step waits for a silent server once, and no more until it has answered a
   expect([await first, await isServerThere(), await isServerThere(), await heartbeats()]).toEqual([false, false, false, 2])
 
   // Who needs the server has it asked all the same.
-  expect(await CheckConnectionToServer()).toMatchObject({ quality: 'ok' })
-  expect(await isServerThere()).toBe(true)
+  expect([await findServer(), await isServerThere()]).toEqual([true, true])
   vi.useRealTimers()
 })
 

@@ -39,3 +39,12 @@ export async function isServerThere(): Promise<boolean> {
   void listen()
   return false
 }
+
+/** Before what the fitter asks for again: a server that was silent can be there by now. */
+export const forgetSilence = () => void (silence.lasts = false)
+
+/** For what needs the server while the fitter waits. */
+export async function findServer(): Promise<boolean> {
+  forgetSilence()
+  return isServerThere()
+}

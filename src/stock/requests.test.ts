@@ -52,8 +52,10 @@ test('without live stock nobody is asked; before the acceptance the server is, a
   expect(await asked()).toEqual([])
   await answers('/LiveStockAPI/GetInvoiceDepots', [depot(3)])
   expect(await GetStockLocations('7', false)).toEqual([{ depotId: '3', depotName: 'Depot 3' }])
-  await control('answers', { path: '/LiveStockAPI/GetInvoiceDepots', status: 0 })
-  expect(await GetStockLocations('7', false)).toEqual([])
+  for (const path of ['/LiveStockAPI/GetInvoiceDepots', '/TabletAPI/SignalHeartbeat']) {
+    await control('answers', { path, status: 500 })
+    await expect(GetStockLocations('7', false)).rejects.toThrow()
+  }
   expect(await rows('select id from cache_jobstockdepots')).toEqual([])
 })
 

@@ -2,10 +2,11 @@ import { sql } from 'kysely'
 import { device } from '@/device/stores'
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
-import { logInfo, timedFailure } from '@/database/log'
+import { logInfo, Reported, timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
 import { asSent, storeRows } from '@/database/rows'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { findServer } from '@/server/connection'
 import type { Names } from '@/server/endpoint'
 import { inPassing, isSilence, mostSilences } from '@/server/failures'
 import { GetInvoiceDepots, GetJobStockDepots, GetRequests, type StockDepot, type StockRequest } from '@/server/stock'
@@ -186,11 +187,11 @@ export const UpdateTabletRequest_ItemPicked = (requestId: number, on: Queries = 
   run(on.updateTable('cache_requeststock').set({ hasStockBeenPicked: 'true' }).where('requestId', '=', requestId),
     timedFailure('UpdateTabletRequest_ItemPicked', `Failed to update hasStockBeenPicked for request ID ${requestId}`))
 
-/** For the fitter: of an accepted job what the device knows, of another what the server says. Empty where that can't be had. */
+/** For the fitter: of an accepted job what the device knows, of another what the server says. */
 export async function GetStockLocations(jobId: string, isAccepted: boolean): Promise<{ depotId: string; depotName: string }[]> {
   if (isAccepted) {
     return (await GetJobStockDepotsByJobId(jobId)).map(({ depotId, depotName }) => ({ depotId: String(depotId), depotName: depotName ?? '' }))
   }
-  const depots = await inPassing(GetInvoiceDepots(jobId))
-  return (depots ?? []).map(({ Id, BranchName }) => ({ depotId: String(Id), depotName: BranchName ?? '' }))
+  if (!(await findServer())) throw new Reported('The server is not there')
+  return (await GetInvoiceDepots(jobId)).map(({ Id, BranchName }) => ({ depotId: String(Id), depotName: BranchName ?? '' }))
 }

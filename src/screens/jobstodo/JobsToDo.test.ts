@@ -6,6 +6,7 @@ import { close, found, press, show, soon, type } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
+import { silence } from '@/server/transport'
 import JobsToDo from './JobsToDo.vue'
 
 const device = vi.hoisted(() => ({ back: () => {} }))
@@ -121,4 +122,19 @@ test('Back gives up a start in front of the risk assessment, which keeps its ans
   await soon(() => expect(isReady(job)).toBe(true))
   expect([prompts, await rows('select type from uploadqueue')]).toEqual([[], []])
   expect(await rows('select isYesSelected from cache_riskassessmentanswers')).toEqual([['true']])
+})
+
+test('Refresh asks a server that has been silent, and shows a telephone text that can not be dialled', async () => {
+  close()
+  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [{ jobId: Number(job), jobTypeId: 1, jobStatusId: 1, driverTelephone: 'see gate office' }])
+  // The last that the screen before has asked.
+  await soon(async () => expect((await asked()).some(({ path }) => path.endsWith('ReceivedByDevice_ForListOfJobs'))).toBe(true))
+  await rows(`update settings set value = 'false' where id = 'backgroundupload'`)
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 5000, times: 1 })
+  silence.lasts = true
+  show(JobsToDo)
+  await soon(() => expect(document.body.textContent).toContain('There are no jobs available'))
+  await press('#button_refresh')
+  expect((await found('#table_jobstodo')).textContent).toContain('see gate office')
+  expect(document.querySelector('#table_jobstodo a')).toBeNull()
 })

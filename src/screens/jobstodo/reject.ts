@@ -6,7 +6,7 @@ import { encodeText } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { markJobRejected, type Rejection } from '@/jobs/rejection'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { CheckConnectionToServer } from '@/server/connection'
+import { findServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { isJobAllocated } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
@@ -21,7 +21,7 @@ export type Outcome =
 
 /** Null where the server can't say. */
 async function isAllocated(jobId: string): Promise<boolean | null> {
-  if ((await CheckConnectionToServer()).quality === 'none') return null
+  if (!(await findServer())) return null
   try {
     return await isJobAllocated(jobId)
   } catch (error) {

@@ -35,6 +35,7 @@ test('with live stock the server agrees first', async () => {
 })
 
 test.each([
+  [breakdown, {}, heartbeat, { status: 0 }, 'notDownloaded'],
   [breakdown, {}, allocation, { body: false }, 'gone'],
   [breakdown, {}, allocation, { status: 500 }, 'notDownloaded'],
   [breakdown, {}, details, { status: 403 }, 'notAllocated'],
