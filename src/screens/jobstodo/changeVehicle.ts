@@ -8,7 +8,7 @@ import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { setCurrentVehicle } from '@/vehicles/current'
 import { ZeroVehicleIdCheck } from '@/vehicles/placeholder'
 import { vehicleOf } from '@/vehicles/record'
-import { anticlockwise } from '@/vehicles/wheelPositions'
+import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 
 /** The server's word counts while it can be asked, also for a job that the device does not hold. */
 async function findVehicle(jobId: string) {
@@ -32,7 +32,7 @@ export async function prepareVehicleChange(jobId: string): Promise<boolean> {
     })
     return false
   }
-  setCurrentVehicle(await vehicleOf(row, anticlockwise))
+  setCurrentVehicle(await vehicleOf(row, CalculateWheelPositions))
   session.set('currentjobid', jobId)
   session.set('previousPage', 'jobstodo')
   return true

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { answers, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { currentVehicle } from '@/vehicles/current'
 import { session } from '@/device/stores'
@@ -47,6 +47,10 @@ test('without the server\'s answer the device tells what it knows, but not of a 
   expect(await LoadDetails('7', false)).toMatchObject({ heading: 'Breakdown', fleetName: 'Unknown', registration: "O'N", work: [], canAccept: true })
   await control('answers', { path, status: 403 })
   expect(await LoadDetails('7', false)).toBe('notAllocated')
+  await asked()
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })
+  expect(await LoadDetails('7', false)).toMatchObject({ heading: 'Breakdown' })
+  expect(await asked()).toHaveLength(1)
 })
 
 test('a change of vehicle begins with the server\'s vehicle of the job; offline with the device\'s', async () => {
@@ -56,7 +60,7 @@ test('a change of vehicle begins with the server\'s vehicle of the job; offline 
   await answers(path, job({ jobTypeId: 1, vehicleId: 5 }), job({ jobTypeId: 1, vehicleId: 4 }))
   expect(await prepareVehicleChange('7')).toBe(true)
   expect([session.get('currentjobid'), session.get('previousPage')]).toEqual(['7', 'jobstodo'])
-  expect(currentVehicle()).toMatchObject({ vehicleId: '5', vrm: "O'N 5", wheelPositions: ['A1', 'B1', 'B2', 'B4', 'B3', 'A2'] })
+  expect(currentVehicle()).toMatchObject({ vehicleId: '5', vrm: "O'N 5", wheelPositions: ['A1', 'A2', 'B1', 'B2', 'B3', 'B4'] })
   expect(await prepareVehicleChange('7')).toBe(false)
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })
   expect(await prepareVehicleChange('7')).toBe(true)

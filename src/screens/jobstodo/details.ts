@@ -4,6 +4,7 @@ import { downloadJob, isHindrance } from '@/jobs/download'
 import { GetCurrentJobStatus_ForJobId, GetTabletJobById } from '@/jobs/lookups'
 import { GetWorkItemTypes } from '@/reference/descriptions'
 import { GetFleetName_ForFleetId } from '@/reference/fleets'
+import { findServer, isServerThere } from '@/server/connection'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 
 /** The work at a wheel. */
@@ -80,7 +81,9 @@ async function suppliesOf(jobId: string, { fleetName, workItemList }: ServerJobR
 
 /** What a job asks for; the device's copy tells less. The server can refuse the job, and without a copy nothing is known. */
 export async function LoadDetails(jobId: string, isAccepted: boolean): Promise<JobDetails | 'notAllocated' | 'notDownloaded'> {
-  const job = await downloadJob(jobId)
+  const held = await GetTabletJobById(jobId)
+  const isThere = held ? await isServerThere() : await findServer()
+  const job = isThere ? await downloadJob(jobId) : 'notDownloaded'
   const known = { dialog: 'modal_details', jobId, canAccept: !isAccepted } as const
   if (!isHindrance(job)) {
     if (job.jobTypeId === JobType.SupplyOnly) return suppliesOf(jobId, job)
@@ -90,7 +93,6 @@ export async function LoadDetails(jobId: string, isAccepted: boolean): Promise<J
     }
   }
   if (job === 'notAllocated') return job
-  const held = await GetTabletJobById(jobId)
   if (!held) return 'notDownloaded'
   return {
     ...known, heading: headingOf(held.jobtypeid), fleetName: await GetFleetName_ForFleetId(held.fleetid), registration: held.vehiclevrm ?? '',
