@@ -7,7 +7,7 @@ import { close, found, press, show, soon } from '~test/page'
 import { UpdateLanguage } from '@/components/texts'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
-import { session } from '@/device/stores'
+import { device, session } from '@/device/stores'
 import Settings from './Settings.vue'
 
 vi.mock('@/device/backButton', () => ({ onBackButton: () => {} }))
@@ -97,4 +97,13 @@ test('what was changed is still there when the page comes back, and can be appli
   await press('#button_applychanges')
   await leftFor('settings', visit)
   expect([await rows(`select value from settings where id = 'language'`), await rows('select * from drafts')]).toEqual([[['german']], []])
+})
+
+test('what was chosen can be changed, but not taken back: nothing says how it is without', async () => {
+  close()
+  device.set('DaysUntilCompletedJobDeletion', '5')
+  await open()
+  ;(await found('#div_daysuntildeletion .q-field__native')).click()
+  await found('.options .q-item')
+  expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual([1, 2, 3, 4, 5, 6, 7].map(days => `${days} Days`))
 })
