@@ -6,6 +6,7 @@ export const newJobTexts = {
     label_location: 'Location:',
     label_heading_vehicle: 'Vehicle:',
     button_findvehicle_new: 'Find Vehicle...',
+    warning_mustbeentered: 'A regstration or fleet number must be selected',
     label_fleet: 'Fleet',
     label_regnumber: 'Registration number',
     label_fleetnumber: 'Fleet number',

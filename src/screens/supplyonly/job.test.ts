@@ -128,6 +128,12 @@ test('what is missing before a job is sent', async () => {
   expect(missingOf(form, {})).toEqual(['fittersname', 'fitterssig', 'customersname', 'customerssig', 'suppliedtyres'])
 })
 
+test('an address for the e-mail counts only where the company allows one', async () => {
+  await rows(`update jobs set additionalEmailDestination = 'a@b'`)
+  const addresses = [await open({ EnableAdditionalEmailDestinations: true }), await open()].map(({ form }) => form.additionalemail)
+  expect(addresses).toEqual(['a@b', ''])
+})
+
 test('a paused job keeps all that was entered, and the server ids that came meanwhile', async () => {
   const { form } = await open()
   Object.assign(form, { customersname: "O'Dell", ordernumber: 'PO-1', fitterssig: 'data:one' })

@@ -55,7 +55,7 @@ export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettin
       customersnumber: orEmpty(job.drivertelephone),
       customerssig: orEmpty(job.driversignatureimage) || null,
       ordernumber: orEmpty(job.ordernumber),
-      additionalemail: orEmpty(job.additionalEmailDestination),
+      additionalemail: settings.EnableAdditionalEmailDestinations ? orEmpty(job.additionalEmailDestination) : '',
       fitternotes: orEmpty(job.fitternotes),
     },
     fleet: await GetFleetName_ForFleetId(job.fleetid, tx),
