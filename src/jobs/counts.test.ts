@@ -25,6 +25,17 @@ test('what waits for the server: held items too, a new job twice', async () => {
   ]).toEqual([4, 2, 2])
 })
 
+test.each([
+  ['a new vehicle', `insert into pending_newvehicles (id, refusals) values ('T1', 1)`, 1, false],
+  ['one that the server has refused again', `insert into pending_newvehicles (id, refusals) values ('T1', 2)`, 0, true],
+  ['an item of the queue', `insert into uploadqueue (jobid) values ('7')`, 1, false],
+  ['a job that the server has refused', `insert into jobs (id, status, synced) values ('7', 9, 'false')`, 0, false],
+  ['a job in hand', `insert into jobs (id, status, begun) values ('7', 4, 'true')`, 0, true],
+])('%s: what can be sent, and whether all is synced', async (_, waits, sendable, isSynced) => {
+  await rows(waits)
+  expect([await counts.GetCountOfAllItemsAwaitingUpload(), await counts.isAllSynced()]).toEqual([sendable, isSynced])
+})
+
 test('work without a wheel is primary work at a wheel position', async () => {
   await rows(`insert into cache_workitemtypes (id, classificationid) values (1, 1), (16, 2)`)
   await rows(`insert into workitems (jobid, workitemtypeid, parentworkitemid, wheelposition) values

@@ -48,11 +48,18 @@ export const GetCountOfHeldItemsInUploadQueue = (on: Queries = database) =>
     return held
   }, on)
 
-/** Whether the server has all that it is to have of the work. */
-export const isAllSynced = async (on: Queries = database) => (await GetCountOfItemsInUploadQueue(on)) + (await GetCountOfUnsyncedJobs(on)) === 0
+/** Entered here, and still to be made on the server. One that it has refused twice holds up nothing more. */
+export const GetCountOfWaitingVehicles = (on: Queries = database) =>
+  count('pending_newvehicles', failure('GetCountOfWaitingVehicles', 'Failed to get number of new vehicles that wait', 203), on, sql`refusals < 2`)
 
-/** A job made on the device counts twice: it has a queue item too. */
+// What waits is asked about in two ways.
+
+/** Can anything be sent? A job made on the device counts twice: it has a queue item too. */
 export const GetCountOfAllItemsAwaitingUpload = async (on: Queries = database) =>
   (await GetNumberOfItems_ForTableName('pending_newjobs', on)) +
-  (await GetNumberOfItems_ForTableName('pending_newvehicles', on)) +
+  (await GetCountOfWaitingVehicles(on)) +
   (await GetCountOfItemsInUploadQueue(on))
+
+/** Is all synced? A job that the server has refused is not, though there is nothing of it to send. */
+export const isAllSynced = async (on: Queries = database) =>
+  (await GetCountOfAllItemsAwaitingUpload(on)) + (await GetCountOfUnsyncedJobs(on)) === 0

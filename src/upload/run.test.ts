@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { UpdateTabletSetting } from '@/database/settings'
 import { itemTypes } from './itemTypes'
@@ -19,9 +20,13 @@ const synced = async () => (await rows(`select value from tabletdetails where id
 const queueStatus = () => rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
 const run = () => UploadCachedData(async () => true)
 
-test('a run with nothing to send asks only for a sign of life', async () => {
+test('a run with nothing to send gives only a sign of life, whatever the answer; one with something needs a session', async () => {
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 401 })
   expect(await run()).toBe(false)
-  expect(await calls()).toEqual(['SignalHeartbeat'])
+  expect([await calls(), prompts]).toEqual([['SignalHeartbeat'], []])
+  await queueStatus()
+  await run()
+  expect(prompts).toMatchObject([{ text: 'Invalid Session Token - logging out...' }])
 })
 
 test('a run that empties the queue tells so; one that does not leaves the device unsynced', async () => {

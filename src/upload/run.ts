@@ -3,6 +3,7 @@ import { JobStatus } from '@/database/kinds'
 import { reported, timedFault } from '@/database/log'
 import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfAllItemsAwaitingUpload, isAllSynced } from '@/jobs/counts'
+import { SignalKorvel } from '@/server/account'
 import { inPassing, SignedOut } from '@/server/failures'
 import { AlertKorvel_QueueUploadEnd, AlertKorvel_QueueUploadStart, CheckForRemoteUploadQueueRelease } from '@/server/notices'
 import { UploadPendingNewVehicles } from './newVehicles'
@@ -39,10 +40,14 @@ async function step(work: Promise<unknown>) {
 }
 
 async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
-  forgetSignOfLife()
-  const isReached = await isServerReached()
   await MissingUploadQueueJobHandler(await GetJobIdsByStatus(JobStatus.Completed))
-  if (!(await GetCountOfAllItemsAwaitingUpload()) || !isReached) return false
+  if (!(await GetCountOfAllItemsAwaitingUpload())) {
+    // Unlike the check below it signs nobody out in the middle of his work.
+    await inPassing(SignalKorvel())
+    return false
+  }
+  forgetSignOfLife()
+  if (!(await isServerReached())) return false
   uploading.shows = true
   await inPassing(AlertKorvel_QueueUploadStart())
   await RemoteReleaseHeldItemsCheck()

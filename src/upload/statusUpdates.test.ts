@@ -27,7 +27,7 @@ test('a status waits with what the server is told of it, or not at all', async (
     .toEqual([['7', 6, 'Driver%27s %22off%22', 0, null, 2, 11, '3.5', 'status', 1]])
 })
 
-test('the server hears of a start and a rejection in their order; a job has started when the fitter did, and can be gone', async () => {
+test('the server hears of a start and a rejection in their order; its answer leaves the start that the fitter has put right, and a job can be gone', async () => {
   await rows(`insert into jobs (id, starteddate) values ('50001', 5), ('50002', 5)`)
   await AddQueuedStatusUpdate('50001', 8)
   await AddQueuedStatusUpdate('50002', 10)
@@ -40,7 +40,7 @@ test('the server hears of a start and a rejection in their order; a job has star
     { ...plain, jobId: '50002', statusId: '10', ...dates[1], comments: '', rejectionTypeId: '' },
     { ...plain, jobId: '50003', statusId: '6', ...dates[2], comments: `Driver's "off"`, rejectionTypeId: '2' },
   ])
-  expect(await rows('select id, starteddate from jobs')).toEqual([['50001', made[0]], ['50002', 5]])
+  expect(await rows('select id, starteddate from jobs')).toEqual([['50001', 5], ['50002', 5]])
   expect(await rows('select id from uploadqueue union all select id from queue_statusupdates')).toEqual([])
 })
 

@@ -5,7 +5,6 @@ import { failure, logInfo } from '@/database/log'
 import { all, one, oneDecoded, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { DeleteQueuedFitterStatusUpdate } from '@/jobs/fitterStatus'
-import { UpdateJobStartedDate_ForJobId } from '@/jobs/updates'
 import { PushStatusUpdate, type StatusUpdateRecord } from '@/server/statusUpdates'
 import { remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
@@ -60,7 +59,6 @@ export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcom
   })
   log(location, `Deleting status (${statusid}) for job ${jobid}`)
   return taken(async tx => {
-    if (statusid === JobStatus.Started) await UpdateJobStartedDate_ForJobId(jobid!, createddate!, tx)
     // Those that waited before it have gone since: should the job be allocated again, that is another way.
     if (statusid === JobStatus.Started || statusid === JobStatus.Rejected) await DeleteQueuedFitterStatusUpdate(jobid!, tx)
     await DeleteQueuedStatusUpdate(itemid, tx)

@@ -54,6 +54,14 @@ test('it is complete when nothing waits, though a job that was given up is not s
   expect([await upload(), await upload()]).toEqual([false, true])
 })
 
+test('it is not complete while a new vehicle waits, until the server has refused it again', async () => {
+  await control('answers', { path: '/TabletAPI/CreateVehicle', status: 503 })
+  await rows(`insert into pending_newvehicles (id, vrm, fleetid, holdinqueue) values ('T4', 'NEW 1', 100, 'true')`)
+  expect(await upload()).toBe(false)
+  await rows('update pending_newvehicles set refusals = 2')
+  expect(await upload()).toBe(true)
+})
+
 test('a statement that fails leaves the upload incomplete, and the next can run', async () => {
   await rows('alter table pending_newvehicles rename to gone')
   expect(await upload()).toBe(false)

@@ -4,8 +4,7 @@ import { device, session, type DeviceKey } from '@/device/stores'
 import { database } from '@/database/connection'
 import { failure } from '@/database/log'
 import { count } from '@/database/query'
-import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
-import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue } from '@/jobs/counts'
+import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue, GetCountOfWaitingVehicles } from '@/jobs/counts'
 import { LogOutKorvelUser } from '@/server/account'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { inPassing, type CallFailed } from '@/server/failures'
@@ -14,8 +13,7 @@ import { UploadQueue_ReleaseAllItems } from '@/upload/queue'
 import { duringUpload, UploadCachedData } from '@/upload/run'
 
 /** What an upload has to handle. A job made on the device has an item in the queue. */
-export const countToHandle = async () =>
-  (await GetCountOfItemsInUploadQueue()) + (await GetNumberOfItems_ForTableName('pending_newvehicles'))
+export const countToHandle = async () => (await GetCountOfItemsInUploadQueue()) + (await GetCountOfWaitingVehicles())
 
 /**
  * The last upload: all that waits on the device, what was held too. Waits for one that is under way, and keeps others from
@@ -24,9 +22,8 @@ export const countToHandle = async () =>
 export const uploadEverything = (goesOn: () => Promise<boolean>) => duringUpload(async () => {
   try {
     await UploadQueue_ReleaseAllItems()
-    if (!(await GetCountOfAllItemsAwaitingUpload())) return true
-    // A job that was given up is not synced, but there is nothing of it to send.
-    return (await UploadCachedData(goesOn)) || !(await GetCountOfAllItemsAwaitingUpload())
+    if (await GetCountOfAllItemsAwaitingUpload()) await UploadCachedData(goesOn)
+    return !(await GetCountOfAllItemsAwaitingUpload())
   } catch {
     return false
   }

@@ -1,6 +1,6 @@
 import { GenerateDisplayDate } from '@/device/clock'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
-import { GetCountOfHeldItemsInUploadQueue } from '@/jobs/counts'
+import { GetCountOfHeldItemsInUploadQueue, isAllSynced } from '@/jobs/counts'
 
 export interface SyncedStatus {
   synced: boolean
@@ -11,7 +11,6 @@ export interface SyncedStatus {
 }
 
 export async function readSyncedStatus(): Promise<SyncedStatus> {
-  const synced = (await GetTabletDetailValue_ForDetailName('syncstatus_synced')) === 'true'
   const last = GenerateDisplayDate(await GetTabletDetailValue_ForDetailName('syncstatus_lastsynced'))
-  return { synced, held: (await GetCountOfHeldItemsInUploadQueue()) > 0, last: last === -1 ? null : last }
+  return { synced: await isAllSynced(), held: (await GetCountOfHeldItemsInUploadQueue()) > 0, last: last === -1 ? null : last }
 }
