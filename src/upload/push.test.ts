@@ -123,6 +123,21 @@ test('a pause that has waited longer than the next one does not take the server 
   expect(await sent()).toMatchObject([{}, { body: { distanceCovered: '4711' } }])
 })
 
+test('a pause that is made while an earlier one is on its way is sent too', async () => {
+  await pull()
+  await work(false)
+  await control('answers', { path: push, delay: 30, times: 1 })
+  const ended = pass()
+  await vi.waitFor(async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: push })), { interval: 1 })
+  await rows('update jobs set mileage = 4711')
+  await work(false)
+  await ended
+  expect((await left()).items).toEqual(['pause'])
+  await pass()
+  expect(await sent()).toMatchObject([{}, { body: { distanceCovered: '4711' } }])
+  expect(await left()).toEqual(done(9))
+})
+
 test.each([[1013, 'Job 1013! (VantroID: 50013)'], [null, 'Job! (VantroID: 50013)']])('a job that is given up is on hold, and the fitter knows: %s', async (companyJobId, named) => {
   await pull()
   await rows('update jobs set companyjobid = ?', companyJobId)
