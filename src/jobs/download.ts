@@ -3,12 +3,13 @@ import { JobType } from '@/database/kinds'
 import { Reported } from '@/database/log'
 import { isServerId } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
-import { CheckConnectionToServer } from '@/server/connection'
-import { CallFailed } from '@/server/failures'
+import { CheckConnectionToServer, inTime, isServerThere } from '@/server/connection'
+import { CallFailed, inPassing } from '@/server/failures'
 import { CheckJobAllocation, LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
-import { storeJob } from './saveLocally'
+import { hasEnded } from './lists'
+import { judgeCopy, takeServersCopy } from './serversCopy'
 
 /** What keeps a job of the server from the device. Each screen has its own words for it. */
 export type Hindrance =
@@ -18,7 +19,7 @@ export type Hindrance =
   | 'notDownloaded'
   | 'noVehicle'
 
-export const isHindrance = (outcome: ServerJobRecord | Hindrance): outcome is Hindrance => typeof outcome === 'string'
+export const isHindrance = (outcome: ServerJobRecord | Hindrance | null): outcome is Hindrance => typeof outcome === 'string'
 
 /** Null where the job is still the fitter's: only the server's own no says that it has gone. Its silence is as no connection. */
 export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'notDownloaded' | null> {
@@ -64,13 +65,32 @@ export async function downloadFleetAndVehicle(
   }
 }
 
-/** Brings a job onto the device with all that the work needs. The type is that of the list, whatever the record says. */
-export async function holdJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance> {
-  if ((await CheckConnectionToServer()).quality === 'none') return 'notDownloaded'
+/** With its fleet and vehicle, unless it has ended there. Stores nothing of the job itself. */
+async function fetchJob(jobId: string, jobTypeId: number, isOlderVehicleFine: boolean): Promise<ServerJobRecord | Hindrance> {
   const job = await downloadJob(jobId)
-  if (isHindrance(job)) return job
-  const hindrance = jobTypeId === JobType.SupplyOnly ? null : await downloadFleetAndVehicle({ ...job, jobTypeId })
-  if (hindrance) return hindrance
-  await storeJob(job)
+  if (isHindrance(job) || hasEnded(job.jobStatusId) || jobTypeId === JobType.SupplyOnly) return job
+  return (await downloadFleetAndVehicle({ ...job, jobTypeId }, isOlderVehicleFine)) ?? job
+}
+
+/** Null where the server does not say in time: the work goes on with what the device has. */
+async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | null> {
+  if (!(await isServerThere())) return null
+  const job = await inTime(inPassing(fetchJob(jobId, jobTypeId, true)))
+  if (job === null || isHindrance(job)) return null
+  if (!hasEnded(job.jobStatusId)) await inPassing(takeServersCopy(job))
+  return job
+}
+
+/**
+ * Has the device hold a job with all that the work needs, up to date where the server's copy counts. Gives the server's record, or null where
+ * the device goes on with its own. One that has ended there is not stored. The type is that of the list, whatever the record says.
+ */
+export async function holdJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance | null> {
+  const copy = await judgeCopy(jobId)
+  if (copy === 'own') return null
+  if (copy !== 'none') return renewHeldJob(jobId, jobTypeId)
+  if ((await CheckConnectionToServer()).quality === 'none') return 'notDownloaded'
+  const job = await fetchJob(jobId, jobTypeId, false)
+  if (!isHindrance(job) && !hasEnded(job.jobStatusId)) await takeServersCopy(job)
   return job
 }

@@ -1,10 +1,10 @@
-import type { Insertable } from 'kysely'
+import { sql, type Insertable, type SqlBool } from 'kysely'
 import { alert } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { database, StatementFailed, transaction, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { failure, Reported, reported, timedFault } from '@/database/log'
-import { all, run } from '@/database/query'
+import { all, one, run } from '@/database/query'
 import { wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf, isServerId } from '@/database/text'
@@ -25,7 +25,7 @@ function timeOf(date: string | Date | null): number {
 /** The server sends 0 or -1 for what was not measured. */
 const measured = (value: number | null) => (value === -1 ? null : value || null)
 
-const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
+export const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
   id: String(job.jobId),
   companyjobid: job.companyJobId,
   jobtypeid: job.jobTypeId,
@@ -62,11 +62,11 @@ const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
   TyreReportMandatory: flagOf(job.TyreReport),
 })
 
-type WorkItemRow = Insertable<Schema['workitems']>
+export type WorkItemRow = Insertable<Schema['workitems']>
 /** What is looked up on the device. */
 type Found = Pick<WorkItemRow, 'parentworkitemid' | 'tyreremovalreason' | 'unknownremovalreason'>
 
-const workItemRow = (item: ServerWorkItemRecord, torqueTag: string, torqueWrench: string, found: Found): WorkItemRow => ({
+export const workItemRow = (item: ServerWorkItemRecord, torqueTag: string, torqueWrench: string, found: Found): WorkItemRow => ({
   ...found,
   apiid: item.WorkItemId,
   apiparentworkitemid: item.ParentWorkItemId,
@@ -119,7 +119,7 @@ const photoRow = (jobid: string, photo: ServerPhotoRecord): Insertable<Schema['p
 })
 
 /** A record that can't be read is logged. */
-function built<Row>(row: () => Row, location: string): Row {
+export function built<Row>(row: () => Row, location: string): Row {
   try {
     return row()
   } catch (fault) {
@@ -135,7 +135,7 @@ function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWo
   return first.length ? [...first, ...parentsFirst(items.filter(waits))] : items
 }
 
-async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemRecord[], torqueTag: string, torqueWrench: string, tx: Queries) {
+export async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemRecord[], torqueTag: string, torqueWrench: string, tx: Queries) {
   const location = 'SaveWorkItemDetailsLocally'
   for (const item of parentsFirst(items)) {
     // A placeholder, only when in capitals.
@@ -192,16 +192,25 @@ export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void>
   await stored
 }
 
+const notSaved = failure('SaveJobPhotosLocally', 'Failed to save photos to local cache', 201)
+
+/**
+ * Whether the server's photos of a job are still to be fetched. Once some were sent from here they never are: the server gives them back
+ * among the others, and nothing tells them apart.
+ */
+export const lacksPhotos = async (jobId: string): Promise<boolean> =>
+  isServerId(jobId) && (await one(database.selectFrom('jobs').select('id').where('id', '=', jobId).where(sql<SqlBool>`photosfetched is not 'true'
+    and not exists (select 1 from photos where photos.jobid = jobs.id and apiid is null and photos.synced = 'true')
+    and not exists (select 1 from queue_photos where queue_photos.jobid = jobs.id)`), notSaved)) !== null
+
 /** Can be repeated: photos that the job has are left out. */
 export async function SaveJobPhotosLocally(jobId: string): Promise<void> {
-  const location = 'SaveJobPhotosLocally'
   const photos = await LoadJobPhotos_ForJobId(jobId)
-  if (!photos.length) return
-  const rows = built(() => photos.map(photo => photoRow(jobId, photo)), location)
-  const failed = failure(location, 'Failed to save photos to local cache', 201)
+  const rows = built(() => photos.map(photo => photoRow(jobId, photo)), 'SaveJobPhotosLocally')
   await transaction(async tx => {
-    const held = await all(tx.selectFrom('photos').select('apiid').where('jobid', '=', jobId), failed)
+    const held = await all(tx.selectFrom('photos').select('apiid').where('jobid', '=', jobId), notSaved)
     const missing = rows.filter(({ apiid }) => !held.some(photo => photo.apiid === apiid))
-    if (missing.length) await run(tx.insertInto('photos').values(missing), failed)
+    if (missing.length) await run(tx.insertInto('photos').values(missing), notSaved)
+    await run(tx.updateTable('jobs').set({ photosfetched: 'true' }).where('id', '=', jobId), notSaved)
   })
 }

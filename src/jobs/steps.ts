@@ -7,7 +7,7 @@ import { InsertLiveStockTransaction } from '@/stock/transactions'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
-import { storeJob } from './saveLocally'
+import { takeServersCopy } from './serversCopy'
 import { changeJob, UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
 
 // What becomes of a job, each with all that has to be true together.
@@ -17,7 +17,7 @@ export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on
   transaction(async tx => {
     const jobId = String(job.jobId)
     if (usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId }, tx)
-    await storeJob(job, tx)
+    await takeServersCopy(job, tx)
     if (!usesLiveStock(settings)) await AddQueuedStatusUpdate(jobId, JobStatus.Accepted, {}, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Accepted, tx)
   }, on)
@@ -34,6 +34,6 @@ export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = d
 /** Its status stays until the next exit: the device's copy can have been accepted only, and the job paused elsewhere. */
 export const markResumed = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
-    await changeJob(jobId, { begun: 'true' }, failure('markResumed', 'Failed to mark job as resumed', 202), tx)
+    await changeJob(jobId, { begun: 'true', resting: 'false' }, failure('markResumed', 'Failed to mark job as resumed', 202), tx)
     await AddQueuedStatusUpdate(jobId, JobStatus.Resumed, {}, tx)
   }, on)

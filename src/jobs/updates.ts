@@ -28,7 +28,8 @@ export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, o
 
 /** From now on it is in hand, whatever its status, until it is paused or ended. */
 export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on: Queries = database) =>
-  changeJob(jobId, { starteddate: started, begun: 'true' }, failure('UpdateJobStartedDate_ForJobId', 'Failed to update job started date', 202), on)
+  changeJob(jobId, { starteddate: started, begun: 'true', resting: 'false' },
+    failure('UpdateJobStartedDate_ForJobId', 'Failed to update job started date', 202), on)
 
 /** When the server had the job. Belongs to each change to status 12: a job without it is never cleared away. */
 export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>
@@ -50,7 +51,7 @@ export const UpdateJobSiteCondition = (jobId: string, siteCondition: string, on:
 
 /** Closes a job on the device: completed, with the movement that tells the warehouse of it, or paused. */
 export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, settings: CompanySettings, on: Queries = database) {
-  const closed = { lastmodifieddate: Date.now(), synced: 'false' } as const
+  const closed = { lastmodifieddate: Date.now(), synced: 'false', resting: 'true' } as const
   try {
     await transaction(async tx => {
       const job = tx.updateTable('jobs').where('id', '=', jobId).returning('id').set(isComplete

@@ -48,3 +48,7 @@ export async function findServer(): Promise<boolean> {
   forgetSilence()
   return isServerThere()
 }
+
+/** For what has the device's own data to go on with: null where the answer takes too long. */
+export const inTime = <Answer>(answer: Promise<Answer>): Promise<Answer | null> =>
+  Promise.race([answer, new Promise<null>(late => setTimeout(late, patience, null))])

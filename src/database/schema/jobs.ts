@@ -31,6 +31,10 @@ export const jobTables = {
     transactionCount: any, sitecondition: text, TyreReportMandatory: or(flag, 'false'), VersionNumOnPause: text,
     /** The fitter has started it here. Its status stays as it was until it is paused or completed. Never sent. */
     begun: flag,
+    /** It was paused or completed here, and not opened since. Never sent. */
+    resting: flag,
+    /** The device has the photos that the server had. Never sent. */
+    photosfetched: flag,
   }),
 
   workitems: numbered({

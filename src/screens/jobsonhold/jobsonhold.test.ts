@@ -1,12 +1,16 @@
 import { beforeEach, expect, test } from 'vitest'
-import { answers, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { session } from '@/device/stores'
+import { LoadJobDetails } from '@/server/jobs'
+import { ProcessUploadQueue } from '@/upload/pass'
 import { PopulateJobsTable } from './list'
 import { resumeJob } from './resume'
 
 const list = '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId'
 const heartbeat = '/TabletAPI/SignalHeartbeat'
+const details = '/TabletAPI/GetJobDetails_ForJobId'
+const photos = '/KorvelAPI/GetAllPhotos_ForJobId'
 
 beforeEach(() => useBackOffice())
 
@@ -39,6 +43,31 @@ test.each([[6, 'Rejection'], [12, 'Completion'], [15, 'Cancellation']])('a job i
   expect(await rows('select id from uploadqueue')).toEqual([])
 })
 
+test.each<[string, unknown[][], () => Promise<unknown>]>([
+  ['at the next resume', [['VehicleBefore'], ['Mileage']], async () => {}],
+  ['not once some were sent from here, which would come back among them', [['SignOut']], () =>
+    rows(`insert into photos (jobid, type, synced) values ('50013', 'SignOut', 'true')`)],
+  ['not while some are on their way', [], () => rows(`insert into queue_photos (jobid) values ('50013')`)],
+])('photos that could not be fetched are asked for %s', async (_, held, work) => {
+  await control('answers', { path: photos, status: 500, times: 1 })
+  await resumeJob('50013', 1)
+  await work()
+  await resumeJob('50013', 1)
+  expect(await rows('select type from photos')).toEqual(held)
+  await asked()
+  await resumeJob('50013', 1)
+  expect((await asked()).map(({ path }) => path)).not.toContain(photos)
+})
+
+test.each([[13, 'Completion', [['12']]], [15, 'Cancellation', []]])('a job that has ended on the server (%i) is not worked at in vain: %s', async (status, end, left) => {
+  await answers(details, { ...(await LoadJobDetails('50013')), jobStatusId: status })
+  expect([await resumeJob('50013', 1), await rows('select id from jobs')]).toEqual([end, []])
+  await rows(`insert into jobs (id, status, begun, resting, synced) values ('50013', 9, 'true', 'true', 'true')`)
+  expect(await resumeJob('50013', 1)).toBe(end)
+  await ProcessUploadQueue(async () => true)
+  expect([await rows('select cast(status as text) from jobs'), await rows('select id from uploadqueue')]).toEqual([left, []])
+})
+
 test('a job of the device is resumed without a connection, one of the server is fetched, with or without its photos', async () => {
   await rows(`insert into jobs (id, status) values ('7', 9)`)
   await control('answers', { path: heartbeat, status: 0, times: 2 })
@@ -48,7 +77,7 @@ test('a job of the device is resumed without a connection, one of the server is 
   expect(await resumeJob('7', 1)).toEqual({ opens: 'job-main' })
   expect((['currentjobid', 'job_current_type', 'vehicledata', 'policiesShown'] as const).map(key => session.get(key))).toEqual(['7', '1', null, null])
   useBackOffice()
-  await control('answers', { path: '/KorvelAPI/GetAllPhotos_ForJobId', status: 500, times: 1 })
+  await control('answers', { path: photos, status: 500, times: 1 })
   for (const [jobId, type] of [['50013', 1], ['50015', 3]] as const) expect(await resumeJob(jobId, type)).toHaveProperty('opens')
   expect((await rows('select distinct jobid from photos')).flat()).toEqual(['50015'])
   expect(await rows('select jobid, statusid from queue_statusupdates')).toEqual([['7', 10], ['50013', 10], ['50015', 10]])

@@ -3,6 +3,7 @@ import type { ScreenName } from '@/device/page'
 import { JobType } from '@/database/kinds'
 import { logInfo } from '@/database/log'
 import { hindranceOfAllocation, holdJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { hasEnded } from '@/jobs/lists'
 import { CheckIfJobExists } from '@/jobs/lookups'
 import { openJob } from '@/jobs/currentJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
@@ -35,13 +36,11 @@ export async function startJob(
 ): Promise<Start> {
   const taken = await hindranceOfAllocation(jobId)
   if (taken) return taken
-  let job: ServerJobRecord | null = null
-  if (!(await CheckIfJobExists(jobId))) {
-    const held = await holdJob(jobId, jobTypeId)
-    if (isHindrance(held)) return held
-    if (!isSupply(jobTypeId)) await VehicleDiscrepancyCheck_JobsToDo(held)
-    job = held
-  }
+  const isNew = !(await CheckIfJobExists(jobId))
+  const job = await holdJob(jobId, jobTypeId)
+  if (isHindrance(job)) return job
+  if (job && hasEnded(job.jobStatusId)) return 'gone'
+  if (job && isNew && !isSupply(jobTypeId)) await VehicleDiscrepancyCheck_JobsToDo(job)
   const answers = await assessRisks(jobTypeId, jobId)
   if (!answers) return 'notAssessed'
   await markStarted(jobId, answers)

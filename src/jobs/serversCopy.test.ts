@@ -1,0 +1,219 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { keep, rows, useCreated, useMemory } from '~test/database'
+import { resumeJob } from '@/screens/jobsonhold/resume'
+import { LoadJobDetails } from '@/server/jobs'
+import { ProcessUploadQueue } from '@/upload/pass'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { holdJob } from './download'
+import { judgeCopy } from './serversCopy'
+import { markAccepted, markStarted } from './steps'
+import { UpdateJobLocalCopy } from './updates'
+
+const details = '/TabletAPI/GetJobDetails_ForJobId'
+const push = '/TabletAPI/CompleteOrPauseJob'
+/** On hold on the server, with work at A1, A2 and B1. */
+const onHold = '50014'
+const toDo = '50002'
+
+beforeEach(() => useBackOffice())
+
+const resume = () => resumeJob(onHold, 2)
+
+async function pause() {
+  await UpdateJobLocalCopy(onHold, false, {})
+  await AddJobToUploadQueue(onHold, false)
+}
+
+const upload = () => ProcessUploadQueue(async () => true)
+
+async function workElsewhere(work: () => Promise<unknown>) {
+  const here = keep()
+  useCreated()
+  await resume()
+  await work()
+  await pause()
+  await upload()
+  useMemory(here)
+  await asked()
+}
+
+const workAt = (wheel: string, depth: number) =>
+  rows(`update workitems set treaddepthouter = ?, completeddate = 1 where wheelposition = ? and isparent = 'true'`, depth, wheel)
+const addWork = (wheel: string) =>
+  rows(`insert into workitems (jobid, workitemtypeid, isparent, wheelposition, completeddate) values (?, 27, 'true', ?, 1)`, onHold, wheel)
+const work = async () => (await rows(`select wheelposition, treaddepthouter, completeddate > 0 from workitems where isparent = 'true' order by 1`)).map(row => row.join())
+
+test('work that went on elsewhere is here when the job is resumed, beside what only this device knows, and the next push leaves it on the server', async () => {
+  await resume()
+  await workAt('B1', 11)
+  await addWork('D1')
+  await rows(`update workitems set ReTorqueTime = '2026-12-20T10:00:00Z', othertyreremovalreason = 'kerb' where wheelposition = 'B1' and isparent = 'true'`)
+  await rows(`update jobs set fitternotes = 'Gate B'`)
+  await pause()
+  await upload()
+  await workElsewhere(async () => {
+    await workAt('A1', 5)
+    // As it was ordered.
+    await rows(`update workitems set completeddate = 1 where wheelposition = 'A2'`)
+    await addWork('C1')
+    await rows(`delete from workitems where wheelposition = 'D1'`)
+    await rows(`update jobs set mileage = 4711`)
+    await rows(`insert into photos (jobid, type, synced) values (?, 'Mileage', 'false')`, onHold)
+  })
+
+  await resume()
+  const all = ['A1,5,1', 'A2,,1', 'B1,11,1', 'C1,,1']
+  expect(await work()).toEqual(all)
+  expect(await rows(`select ReTorqueTime, othertyreremovalreason, fitternotes, mileage from workitems join jobs where wheelposition = 'B1' and isparent = 'true'`))
+    .toEqual([['2026-12-20T10:00:00Z', 'kerb', 'Gate B', 4711]])
+  expect(await rows(`select count(*) from workitems as child left join workitems as parent on parent.id = child.parentworkitemid
+    where child.isparent = 'false' and parent.id is null`)).toEqual([[0]])
+  expect(await rows('select type from photos')).toEqual([['Mileage']])
+  await pause()
+  await upload()
+  useCreated()
+  await resume()
+  expect(await work()).toEqual(all)
+})
+
+test.each<[string, () => Promise<unknown>]>([
+  ['waits for upload', pause],
+  ['was entered in a page that ended', async () => {
+    await pause()
+    await upload()
+    await resume()
+  }],
+  ['was refused', async () => {
+    await control('answers', { path: push, status: 400, times: 4 })
+    await pause()
+    await upload()
+    await upload()
+  }],
+])('what the fitter has done stays where it %s, whatever was done elsewhere', async (_, leave) => {
+  await resume()
+  await leave()
+  await workAt('B1', 11)
+  await workElsewhere(() => workAt('B1', 5))
+  await resume()
+  expect(await work()).toContain('B1,11,1')
+  expect((await asked()).map(({ path }) => path)).not.toContain(details)
+})
+
+test('where nobody else was at the job, not a row changes', async () => {
+  await rows(`insert into cache_tyreremovalreasons (id, description) values (4, 'Side wall damage'), (14, 'Other')`)
+  await resume()
+  await workAt('B1', 11)
+  await rows(`update workitems set comments = 'Driver%27s side', serialnumber = 'S %221%22', pressure = 120.5, torque = 600, casingbarcode = '0077',
+    tyreremovalreason = 14, additionaltyreremovalreasons = '4^14', othertyreremovalreason = 'kerb', treaddepthinner = 0 where wheelposition = 'B1'`)
+  await pause()
+  await upload()
+  const held = async () => [await rows('select * from workitems'), await rows('select location, mileage from jobs')]
+  const before = await held()
+  const job = await LoadJobDetails(onHold)
+  const placeholder = { ...job.workItemList![0]!, WorkItemId: 999, WheelPosition: 'DELETE' }
+  await answers(details, { ...job, location: 'As ordered', workItemList: [...job.workItemList!, placeholder] })
+  await resume()
+  expect(await held()).toEqual(before)
+})
+
+test('what the fitter has entered gives way to another value, not to none', async () => {
+  await resume()
+  await rows(`update jobs set location = 'Bay 4', ordernumber = 'PO-1'`)
+  await pause()
+  await upload()
+  const job = await LoadJobDetails(onHold)
+  const added = { ...job.workItemList![0]!, WorkItemId: 999, WheelPosition: 'D1' }
+  await answers(details, { ...job, location: '', orderNumber: 'PO-2', workItemList: [...job.workItemList!, added] })
+  await resume()
+  expect(await rows('select location, ordernumber from jobs')).toEqual([['Bay 4', 'PO-2']])
+})
+
+const sent = `update jobs set begun = 'true', resting = 'true', synced = 'true'`
+test.each([
+  ['none', [`delete from jobs`]],
+  ['untouched', [`update jobs set status = 4`]],
+  // In hand, refused, and opened again after it was sent.
+  ['own', [`update jobs set begun = 'true'`]],
+  ['own', [sent, `update jobs set synced = 'false'`]],
+  ['own', [sent, `update jobs set resting = 'false'`]],
+  ['sent', [sent, `insert into workitems (jobid, apiid) values ('7', 71)`]],
+  ['own', [sent, `insert into workitems (jobid) values ('7')`]],
+  ['own', [sent, `insert into uploadqueue (jobid, type) values ('7', 'LiveStockTransaction')`]],
+  ['own', [sent, `update jobs set id = 'D_1_x_2'`]],
+])('a copy is %s after %j', async (copy, changes) => {
+  await rows(`insert into jobs (id, status) values ('7', 9)`)
+  for (const change of changes) await rows(change)
+  const [[id]] = [...await rows('select id from jobs'), ['7']] as [[string]]
+  expect(await judgeCopy(id)).toBe(copy)
+})
+
+async function accept() {
+  await markAccepted(await LoadJobDetails(toDo), {})
+  await rows(`update jobs set sitecondition = 'Wet. '`)
+  await rows(`insert into photos (jobid, type, synced) values (?, 'ppe', 'false')`, toDo)
+}
+
+const changedOrder = async () => {
+  const job = await LoadJobDetails(toDo)
+  const [first, ...others] = job.workItemList!
+  const added = { ...first!, WorkItemId: 999, WheelPosition: 'D1' }
+  return { ...job, orderNumber: 'PO "9"', location: 'Yard 9', workItemList: [added, ...others.filter(({ WheelPosition }) => WheelPosition !== 'A2')] }
+}
+
+test('an order that the office has changed since it was accepted is up to date at the start; reports, photos and a chosen vehicle stay', async () => {
+  await accept()
+  await rows(`update jobs set vehicleid = '10007', vehiclevrm = 'OWN 1', hasVehicleChanged = 'true'`)
+  await answers(details, await changedOrder())
+  await holdJob(toDo, 2)
+  await markStarted(toDo, [])
+  expect(await rows('select ordernumber, location, sitecondition, vehicleid, vehiclevrm, status, begun from jobs'))
+    .toEqual([['PO %229%22', 'Yard 9', 'Wet. ', '10007', 'OWN 1', 4, 'true']])
+  expect((await rows(`select distinct wheelposition from workitems order by 1`)).flat()).toEqual(['A1', 'B1', 'D1'])
+  expect(await rows('select type from photos')).toEqual([['ppe']])
+})
+
+test.each([
+  ['the office has given the job another vehicle', { vehicleId: 10_009, vehicleVRM: 'NEW 1' }, [10_009, 'NEW 1', null]],
+  ['the server has none for it', { vehicleId: 0, vehicleVRM: '' }, ['T1', 'OWN 1', '2S;2D;']],
+])('axles go with their vehicle: %s', async (_, vehicle, outcome) => {
+  await accept()
+  await rows(`update jobs set vehicleid = 'T1', vehiclevrm = 'OWN 1', osvaxleconfig = '2S;2D;'`)
+  await rows(`insert into cache_vehicledata (id) values ('10009'), ('0')`)
+  await answers(details, { ...await changedOrder(), ...vehicle })
+  await holdJob(toDo, 2)
+  expect(await rows('select vehicleid, vehiclevrm, osvaxleconfig from jobs')).toEqual([outcome])
+})
+
+test.each([
+  ['no signal', { path: '/TabletAPI/SignalHeartbeat', status: 0 }],
+  ['a server that fails', { path: details, status: 500 }],
+  ['a record that can not be read', { path: details, body: { jobId: 50_002, scheduledDate: 'soon' } }],
+])('a held job goes on as it is with %s', async (_, answer) => {
+  await accept()
+  const before = await rows('select * from jobs')
+  await control('answers', answer)
+  expect(await holdJob(toDo, 2)).toBeNull()
+  expect(await rows('select * from jobs')).toEqual(before)
+})
+
+test('a slow server holds up nobody, and what it says too late changes no work', async () => {
+  await accept()
+  let answer = () => {}
+  const late = new Promise<void>(done => (answer = done))
+  const { fetch } = globalThis
+  await answers(details, await changedOrder())
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    if (address.includes(details)) await late
+    return fetch(address, init)
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const held = holdJob(toDo, 2)
+  await vi.advanceTimersByTimeAsync(10_000)
+  vi.useRealTimers()
+  expect(await held).toBeNull()
+  await markStarted(toDo, [])
+  answer()
+  await new Promise(passed => setTimeout(passed, 50))
+  expect(await rows(`select id from jobs where location = 'Yard 9'`)).toEqual([])
+})
