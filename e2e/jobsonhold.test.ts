@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, openJob, picture, restart, signIn, sql, useBrowser } from './browser'
+import { ask, control, device, isHome, openApp, openJob, openWheel, picture, press, restart, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -45,4 +45,26 @@ test('a job on hold is resumed, and so is one in whose middle the page ended, wi
   await picture(page, 'jobsonhold-offline')
   await resume(page, '50007')
   await isWorkedOn(page, '50007')
+})
+
+test('what somebody else has done since a job was paused is there when it is resumed', async () => {
+  const page = await openApp(await device())
+  await signIn(page)
+  await openJobsOnHold(page)
+  await resume(page, '50013')
+  await isWorkedOn(page, '50013')
+  await press(page, 'button_policydetails_close', 'button_pause', 'button_areyousure_pause_yes')
+  await isHome(page)
+  await page.evaluate(() => window.brenlow.upload())
+
+  const path = '/TabletAPI/GetJobDetails_ForJobId'
+  const job = await ask<{ workItemList: object[] }>(page, path, { jobId: '50013' })
+  const inspection = { ...job.workItemList[0], WorkItemId: 999, WorkItemTypeId: 3, WheelPosition: 'A2', TreadDepth_Middle: 4.5, Comments: 'Cut, seen by Lee' }
+  await control('answers', { path, body: { ...job, workItemList: [...job.workItemList, inspection] } })
+  await openJobsOnHold(page)
+  await resume(page, '50013')
+  await isWorkedOn(page, '50013')
+  await press(page, 'button_policydetails_close')
+  await openWheel(page, 'A2')
+  expect(await page.inputValue('#input_treaddepthmiddle')).toBe('4.5')
 })

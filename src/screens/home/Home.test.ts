@@ -39,6 +39,12 @@ test.each([
   await found('#modal_tabletjobtype')
 })
 
+test.each([[1, 'Data on tablet not yet synced'], [2, 'All data synced']])('a new vehicle that the server has refused %i times: %s', async (refusals, told) => {
+  await rows(`insert into pending_newvehicles (id, refusals) values ('T1', ?)`, refusals)
+  await open()
+  expect((await found('#div_syncedstatus')).textContent.trim()).toBe(told)
+})
+
 test('a refresh of a badge waits for the last one', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const path = '/TabletAPI/GetCountOfAvailableJobs'
