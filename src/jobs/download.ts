@@ -82,8 +82,8 @@ async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJob
 }
 
 /**
- * Has the device hold a job with all that the work needs, up to date where the server's copy counts. Gives the server's record, or null where
- * the device goes on with its own. One that has ended there is not stored. The type is that of the list, whatever the record says.
+ * Has the device hold a job with all that the work needs, up to date where the server's copy counts. Gives what the server says of it, null
+ * where it was not asked or did not answer. One that has ended there is not stored. The type is that of the list, whatever the record says.
  */
 export async function holdJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance | null> {
   const copy = await judgeCopy(jobId)

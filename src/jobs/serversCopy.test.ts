@@ -5,7 +5,7 @@ import { resumeJob } from '@/screens/jobsonhold/resume'
 import { LoadJobDetails } from '@/server/jobs'
 import { ProcessUploadQueue } from '@/upload/pass'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
-import { holdJob } from './download'
+import { holdJob, isHindrance } from './download'
 import { judgeCopy } from './serversCopy'
 import { markAccepted, markStarted } from './steps'
 import { UpdateJobLocalCopy } from './updates'
@@ -193,7 +193,7 @@ test.each([
   await accept()
   const before = await rows('select * from jobs')
   await control('answers', answer)
-  expect(await holdJob(toDo, 2)).toBeNull()
+  expect(isHindrance(await holdJob(toDo, 2))).toBe(false)
   expect(await rows('select * from jobs')).toEqual(before)
 })
 
