@@ -3,7 +3,7 @@ import { JobType } from '@/database/kinds'
 import { Reported } from '@/database/log'
 import { isServerId } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
-import { CheckConnectionToServer, inTime, isServerThere } from '@/server/connection'
+import { findServer, inTime, isServerThere } from '@/server/connection'
 import { CallFailed, inPassing } from '@/server/failures'
 import { CheckJobAllocation, LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
@@ -89,7 +89,7 @@ export async function holdJob(jobId: string, jobTypeId: number): Promise<ServerJ
   const copy = await judgeCopy(jobId)
   if (copy === 'own') return null
   if (copy !== 'none') return renewHeldJob(jobId, jobTypeId)
-  if ((await CheckConnectionToServer()).quality === 'none') return 'notDownloaded'
+  if (!(await findServer())) return 'notDownloaded'
   const job = await fetchJob(jobId, jobTypeId, false)
   if (!isHindrance(job) && !hasEnded(job.jobStatusId)) await takeServersCopy(job)
   return job
