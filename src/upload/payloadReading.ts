@@ -1,15 +1,17 @@
-import { sql } from 'kysely'
+import { sql, type Selectable } from 'kysely'
 import { database } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { all, one } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
 import { decodeText, wholeNumber } from '@/database/text'
 import { GetTabletDamageReasonById, GetTabletFollowUpWorkOptionById, GetTabletRepairTypeById, GetWorkPriorityById } from '@/reference/choices'
 import { GetRemovalReasonDescription_ForReasonId } from '@/reference/descriptions'
-import {
-  jobFields, photoFields, read, workItemFields, type PhotoPushRecord, type QueuedJobDetails, type QueuedWorkItem, type WorkItemPushRecord,
-} from './payload'
+import { fieldsOf, type PhotoPushRecord, type QueuedJobDetails, type WorkItemPushRecord } from './payload'
+import { photoColumns, workItemColumns } from './sentColumns'
 
 const file = 'backgroundupload'
+
+type QueuedWorkItem = Selectable<Schema['queue_workitems']>
 
 const log = (location: string, description: string, details: string) => void logInfo({ file, location, description, details })
 
@@ -50,12 +52,13 @@ async function commentsOf(item: QueuedWorkItem, isComplete: boolean): Promise<st
 async function ReadWorkItemsFromQueue(jobQueueId: number, isComplete: boolean): Promise<WorkItemPushRecord[]> {
   const items = await all(database.selectFrom('queue_workitems').selectAll().where('jobqueueid', '=', jobQueueId).orderBy('id'),
     failure('ReadWorkItemsFromQueue', 'Failed to read work items from upload queue', 203, file))
-  const workItems = []
+  const workItems: WorkItemPushRecord[] = []
   for (const item of items) {
     const removalReason = item.tyreremovalreason
       ? await GetRemovalReasonDescription_ForReasonId(item.tyreremovalreason)
       : decodeText(item.unknownremovalreason ?? '')
-    workItems.push(read(workItemFields, { ...item, removalReason, allComments: await commentsOf(item, isComplete) }))
+    const inWords = { tyreremovalreason: removalReason, comments: await commentsOf(item, isComplete) }
+    workItems.push(fieldsOf(workItemColumns, { ...item, ...inWords }) as WorkItemPushRecord)
   }
   log('ReadWorkItemsFromQueue', 'Successfully read work item details from queue - reading photos details...',
     `Job Queue Id: ${jobQueueId}  WorkItem Count:${workItems.length}`)
@@ -70,15 +73,14 @@ async function ReadPhotosFromQueue(jobQueueId: number): Promise<PhotoPushRecord[
     database.selectFrom('queue_photos').selectAll().where('jobqueueid', '=', jobQueueId).where(photo => photo.not(isSent)).orderBy('id'),
     failure('ReadPhotosFromQueue', 'Failed to read photos from upload', 203, file))
   log('ReadPhotosFromQueue', 'Successfully read photos from upload queue', `Job Queue Id: ${jobQueueId}`)
-  return photos.map(photo => read(photoFields, photo))
+  return photos.map(photo => fieldsOf(photoColumns, photo) as PhotoPushRecord)
 }
 
 /** Null where there is no such snapshot. */
 export async function ReadJobDetailsFromQueue(jobQueueId: number, isComplete: boolean): Promise<QueuedJobDetails | null> {
-  const row = await one(database.selectFrom('queue_jobs').selectAll().where('id', '=', jobQueueId),
+  const job = await one(database.selectFrom('queue_jobs').selectAll().where('id', '=', jobQueueId),
     failure('ReadJobDetailsFromQueue', 'Failed to read job details from upload queue', 201, file))
-  if (!row) return null
-  const job = read(jobFields, row)
-  log('ReadJobDetailsFromQueue', 'Successfully read job details from queue - reading work item details...', `Job Id: ${job.id}`)
+  if (!job) return null
+  log('ReadJobDetailsFromQueue', 'Successfully read job details from queue - reading work item details...', `Job Id: ${job.jobid}`)
   return { job, workItems: await ReadWorkItemsFromQueue(jobQueueId, isComplete), photos: await ReadPhotosFromQueue(jobQueueId) }
 }

@@ -80,8 +80,8 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
   const jobId = item.jobid!
   log('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
   return settled(item, async tx => {
-    await UpdateLocalJobDetails_PostSend(jobId, isComplete ? JobStatus.Sent : JobStatus.Paused, job.lastModifiedDate, tx)
-    await UpdatePhotoSyncedStatus_ForLIstOfIds(photos.map(({ tabletPhotoId }) => tabletPhotoId!), item.itemid!, tx)
+    await UpdateLocalJobDetails_PostSend(jobId, isComplete ? JobStatus.Sent : JobStatus.Paused, job.lastmodifieddate, tx)
+    await UpdatePhotoSyncedStatus_ForLIstOfIds(photos.map(({ tabletPhotoId }) => tabletPhotoId), item.itemid!, tx)
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
     // They say nothing new: sent now, they would take the server's job back.
     await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
@@ -92,7 +92,7 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
 function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
   const jobId = item.jobid!
   log('PushJob', `Job ${jobId} has already been completed - removing from queue`)
-  return settled(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastModifiedDate, tx))
+  return settled(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx))
 }
 
 /** What the fitter did with the job later goes to the server by itself, and holds. */
@@ -156,9 +156,9 @@ const closed: readonly number[] = [JobStatus.Completed, JobStatus.Sent, JobStatu
  * The server's id of the vehicle that the fitter has moved the job to. "awaited" while it is still to be made; null where the server refuses it.
  * It need not be released first where a completed job asks for it: the server is asked at once.
  */
-async function findNewVehicle(jobId: string, { job: { vehicleId }, workItems }: QueuedJobDetails, isComplete: boolean) {
-  const state = await vehicleState(vehicleId)
-  if (state === 'onServer') return vehicleId!
+async function findNewVehicle(jobId: string, { job: { vehicleid }, workItems }: QueuedJobDetails, isComplete: boolean) {
+  const state = await vehicleState(vehicleid)
+  if (state === 'onServer') return vehicleid!
   if (state === 'waits' || (state === 'held' && !isComplete)) return 'awaited'
   return isComplete ? FixZeroVehicleId(jobId, workItems) : null
 }
@@ -185,12 +185,12 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
     if (!vehicleId) return FailedToPushJobHandler(item)
     if (known?.vehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
     await settleVehicleChange(jobId, vehicleId)
-    return PushJob({ ...details, job: { ...details.job, vehicleId }, item, isComplete })
+    return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleId }, item, isComplete })
   }
-  const { vehicleId } = details.job
+  const { vehicleid: vehicleId } = details.job
   // Made without a vehicle, which another job has brought to the device since.
   if (known?.vehicleId === 0 && isServerId(vehicleId)) await inPassing(ChangeVehicleOnKorvel(jobId, vehicleId))
   if (isComplete) await inPassing(FixZeroVehicleId(jobId, details.workItems))
   // As it was before the repair, on purpose: the server has given the job its vehicle by then, and takes a 0 for no news of it.
-  return PushJob({ ...details, job: { ...details.job, vehicleId: sentVehicleId(vehicleId) }, item, isComplete })
+  return PushJob({ ...details, job: { ...details.job, vehicleid: sentVehicleId(vehicleId) }, item, isComplete })
 }
