@@ -49,6 +49,11 @@ test('what fails behind a commit leaves the rows reported as stored, and the res
   vi.unstubAllGlobals()
 })
 
+test('what is to follow a commit is refused where there is none', async () => {
+  await transaction(async () => {})
+  expect(() => whenCommitted(() => {})).toThrow('outside a transaction')
+})
+
 test('nothing is committed of a transaction that a full disk has undone', async () => {
   await rows('pragma max_page_count = 1')
   const work = transaction(async tx => {

@@ -30,11 +30,12 @@ export function useEngine(opened: Engine) {
 
 export const isOpen = () => engine !== null
 
-/** Of the transaction that runs. */
-let atCommit: (() => void)[] = []
+/** Of the transaction that runs; null where none does. */
+let atCommit: (() => void)[] | null = null
 
 /** For what has to change together with the rows: the work is done when the transaction is committed, before the next turn. */
 export function whenCommitted(work: () => void) {
+  if (!atCommit) throw new Error('Nothing is committed outside a transaction')
   atCommit.push(work)
 }
 
@@ -74,7 +75,7 @@ class Connection implements DatabaseConnection {
 
   async commit() {
     await this.control('commit')
-    for (const work of atCommit) {
+    for (const work of atCommit!) {
       try {
         work()
       } catch (fault) {
@@ -103,6 +104,7 @@ class Connection implements DatabaseConnection {
   }
 
   private end() {
+    atCommit = null
     this.endTurn?.()
     this.endTurn = null
   }
@@ -132,13 +134,13 @@ export const database: Queries = new Kysely<Schema>({
 export async function transaction<T>(work: (tx: Queries) => Promise<T>, on: Queries = database): Promise<T> {
   if (!on.isTransaction) return on.transaction().execute(work)
   await sql`savepoint joined`.execute(on)
-  const before = atCommit.length
+  const before = atCommit!.length
   try {
     const result = await work(on)
     await sql`release joined`.execute(on)
     return result
   } catch (error) {
-    atCommit.length = before
+    atCommit!.length = before
     try {
       await sql`rollback to joined`.execute(on)
       await sql`release joined`.execute(on)
