@@ -75,6 +75,13 @@ test('a job that the server does not have in full keeps its vehicle', async () =
   ])
 })
 
+test.each([[9, 'Here'], [null, '2026'], [12, '2026'], [15, '2026']])('the date of an inspection with status %s that was made here: %s', async (status, date) => {
+  await rows(`insert into jobs (id, jobtypeid, vehicleid, status) values ('i', 5, 2, ?), ('j', 1, 2, 4)`, status)
+  await rows(`insert into cache_vehicledata (id, lastinspected) values ('2', 'Here')`)
+  await download(vehicle(2, { LastInspectedDate: '2026' }))
+  expect(await rows('select lastinspected from cache_vehicledata')).toEqual([[date]])
+})
+
 test.each([
   ['fails', { status: 500 }, CallFailed],
   ['is empty', { body: [] }, 'no vehicles'],

@@ -4,7 +4,7 @@ import { inGroups, inserter, insertRows, SqliteNewBatchTransaction } from '@/dat
 import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { CreateIndex_VehicleVRM } from '@/database/indexes'
-import { JobStatus } from '@/database/kinds'
+import { JobStatus, JobType } from '@/database/kinds'
 import { failure, logInfo, Reported, reported, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, allDecoded, oneDecoded } from '@/database/query'
@@ -25,12 +25,13 @@ interface JobVehicle {
   vehicleInfo?: TabletVehicleRecord
 }
 
+/** The server does not have the job in full. One that was sent when it was paused has a date too; completed since, it waits again. */
+const waits = sql<boolean>`not (status is ${JobStatus.Sent} or (
+  status is ${JobStatus.Completed} and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
+
 /** Of every job that the server does not have in full. */
 export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
   const location = 'CheckJobsForVehicleId'
-  // A job that was sent when it was paused has a date too; completed since, it waits again.
-  const waits = sql<boolean>`not (status is ${JobStatus.Sent} or (
-    status is ${JobStatus.Completed} and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
   const jobs = await all(on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(waits),
     failure(location, 'Failed to get jobs', 201))
   if (!jobs.length) return []
@@ -39,6 +40,13 @@ export async function CheckJobsForVehicleId(on: Queries = database): Promise<Job
     failure(location, 'Failed to get vehicles', 201))
   const held = new Map(vehicles.map(vehicle => [vehicle.id, vehicle]))
   return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
+}
+
+/** The vehicles that were inspected here: until the server has heard of it, the device knows better where they stand and when that was. */
+export async function GetVehicleIdsWithOwnInspection(on: Queries = database): Promise<Set<unknown>> {
+  const inspections = on.selectFrom('jobs').where('jobtypeid', '=', JobType.FleetInspection).where('status', '!=', JobStatus.Cancelled).where(waits)
+  const vehicles = await all(inspections.select('vehicleid'), failure('GetVehicleIdsWithOwnInspection', 'Failed to get inspections', 203))
+  return new Set(vehicles.map(({ vehicleid }) => String(vehicleid)))
 }
 
 const columns = [
@@ -56,7 +64,9 @@ const rowOf = (vehicle: VehicleChunkRecord) => [
 const insertVehicles = inserter('insert', 'cache_vehicledata', columns)
 
 /** Made as they are needed, so that the page is never held up. */
-function* replacement(vehicles: readonly VehicleChunkRecord[], kept: Set<unknown>, ownAxles: Set<unknown>, axles: ParsedAxle[]): Generator<CompiledQuery> {
+function* replacement(
+  vehicles: readonly VehicleChunkRecord[], kept: Set<unknown>, ownAxles: Set<unknown>, inspected: Set<unknown>, axles: ParsedAxle[],
+): Generator<CompiledQuery> {
   const listed = (ids: Set<unknown>) => sql`(select value from json_each(${JSON.stringify([...ids])}))`
   yield sql`delete from cache_vehicledata where id not in ${listed(kept)}`.compile(database)
   const updates = []
@@ -72,7 +82,8 @@ function* replacement(vehicles: readonly VehicleChunkRecord[], kept: Set<unknown
   if (!read) throw new Reported('No vehicle could be read')
   if (updates.length) {
     yield sql`update cache_vehicledata set make = value->>1, fleetid = value->>2, companyid = value->>3,
-      osvaxleconfig = iif(cache_vehicledata.id in ${listed(ownAxles)}, osvaxleconfig, value->>4), istrailer = value->>5, lastinspected = value->>6
+      osvaxleconfig = iif(cache_vehicledata.id in ${listed(ownAxles)}, osvaxleconfig, value->>4), istrailer = value->>5,
+      lastinspected = iif(cache_vehicledata.id in ${listed(inspected)}, lastinspected, value->>6)
       from json_each(${JSON.stringify(updates)}) as vehicle where cache_vehicledata.id = vehicle.value->>0`.compile(database)
   }
 }
@@ -101,7 +112,7 @@ export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: 
     const entered = await all(tx.selectFrom('pending_newvehicles').select('id'),
       failure('UpdateCache_VehicleData', 'Failed to get the vehicles that wait for upload', 201))
     const kept = new Set([...ofJobs, ...ownAxles, ...entered.map(({ id }) => id)])
-    const statements = replacement(vehicles, kept, ownAxles, axles)
+    const statements = replacement(vehicles, kept, ownAxles, await GetVehicleIdsWithOwnInspection(tx), axles)
     const total = vehicles.length
     progress.value = `${texts.processing}${total}`
     await SqliteNewBatchTransaction(statements, { label: texts.processing, total, rowless: 2 }, tx)

@@ -100,6 +100,15 @@ test('a second row that the server knows takes its data; the last one alone is l
   expect((await told()).at(-1)).toBe('Discrepancy Check Complete. Vehicle ID 21 has been updated to have the latest Korvel data.')
 })
 
+test.each(['17', '30'])('where and when vehicle %s was inspected last stays as the inspection has just noted it', async id => {
+  await store(id)
+  await rows(`update cache_vehicledata set make = 'Old', locationid = 12, lastinspected = 'Tue Jul 07 2026 10:00:00'`)
+  await rows('update jobs set vehicleid = ?', id)
+  await answers(byName, vehicle(30, { locationId: 4, lastInspected: '2026-01-01T00:00:00' }))
+  await compare()
+  expect(await rows('select id, make, locationid, lastinspected from cache_vehicledata')).toEqual([['30', 'Strand', 12, 'Tue Jul 07 2026 10:00:00']])
+})
+
 test.each<[string, () => Promise<unknown>]>([
   ['a job that is still to be sent has it', () => rows(`insert into jobs (id, status, vehicleid) values ('71', 9, '17')`)],
   ['neither has a registration', async () => {

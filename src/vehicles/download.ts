@@ -9,17 +9,19 @@ import { CheckIfFleetExists } from '@/reference/fleets'
 import { CallFailed } from '@/server/failures'
 import { pullVehicle, type KorvelVehicleRecord } from '@/server/vehicles'
 import { GetVehicleIdsWithOwnAxles } from './axles'
+import { GetVehicleIdsWithOwnInspection } from './cache'
 
 const encoded = (text: string | null | undefined) => encodeText(text ?? '')
 
 type VehicleRow = Updateable<Schema['cache_vehicledata']>
 
 /**
- * Writes the server's record over the device's, with the other columns given. The fitter's own axles hold until the server has
- * heard of them: gives whether there are any.
+ * Writes the server's record over the device's, with the other columns given. The fitter's own inspection and axles hold until the server
+ * has heard of them: gives whether there are such axles.
  */
 export async function storeVehicle(id: string, record: KorvelVehicleRecord, others: VehicleRow, failed: Failure, tx: Queries): Promise<boolean> {
   const hasOwnAxles = (await GetVehicleIdsWithOwnAxles(tx)).has(id)
+  const inspection: VehicleRow = { locationid: record.locationId ?? null, lastinspected: encoded(record.lastInspected) }
   const row: VehicleRow = {
     vrm: encoded(record.vrm ?? record.vehicleVRM),
     fleetid: record.fleetId,
@@ -27,12 +29,11 @@ export async function storeVehicle(id: string, record: KorvelVehicleRecord, othe
     fleetnumber: encoded(record.fleetNumber),
     make: encoded(record.make),
     istrailer: flagOf(record.isTrailer),
-    locationid: record.locationId ?? null,
-    lastinspected: encoded(record.lastInspected),
     ...(hasOwnAxles ? {} : { osvaxleconfig: record.OsvAxleConfig ?? '' }),
     ...others,
   }
-  await run(tx.insertInto('cache_vehicledata').values({ id, ...row }).onConflict(held => held.column('id').doUpdateSet(row)), failed)
+  const update = (await GetVehicleIdsWithOwnInspection(tx)).has(id) ? row : { ...inspection, ...row }
+  await run(tx.insertInto('cache_vehicledata').values({ id, ...inspection, ...row }).onConflict(held => held.column('id').doUpdateSet(update)), failed)
   return hasOwnAxles
 }
 

@@ -36,11 +36,11 @@ async function UpdateAxles(axles: KorvelVehicleRecord['axles'], id: string, tx: 
   }
 }
 
-/** Puts the server's record, with its axles, in place of the device's. */
-async function UpdateVehicleById(record: KorvelVehicleRecord, tx: Queries) {
+/** Puts the server's record, with its axles, in place of the device's, but for what is to be kept of that. */
+async function UpdateVehicleById(record: KorvelVehicleRecord, tx: Queries, kept: Partial<TabletVehicleRecord> = {}) {
   const id = String(record.vehicleId)
   const companyname = encodeText(record.companyName ?? '')
-  const hasOwnAxles = await storeVehicle(id, record, { companyname, mileage: null, active: null },
+  const hasOwnAxles = await storeVehicle(id, record, { companyname, mileage: null, active: null, ...kept },
     failure('UpdateVehicleById', 'Failed to update vehicle data', 205), tx)
   if (!hasOwnAxles) await UpdateAxles(record.axles ?? [], id, tx)
 }
@@ -140,7 +140,8 @@ export async function reconcile(check: Check, lookup: Promise<Answer>, read: (tx
     const text = JSON.stringify(record)
     log(check, difference, timed('Vehicle mismatch detected between tablet and Korvel. '
       + `Korvel Vehicle Details = ${text}| Tablet Vehicle Details = ${JSON.stringify(vehicle)}`))
-    await UpdateVehicleById(record, tx)
+    const { locationid, lastinspected } = vehicle
+    await UpdateVehicleById(record, tx, { locationid, lastinspected })
     await follow?.(record)
     whenCommitted(() => log(check, `Updated vehicle ID ${record.vehicleId}`, timed(`Vehicle ID ${vehicle.id} has been replaced with ${text}`)))
     return true

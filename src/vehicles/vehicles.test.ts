@@ -21,6 +21,18 @@ test('a vehicle is stored with its axles and its fleet, and downloaded again wit
   expect((await asked()).map(({ path }) => path.split('/').at(-1))).toEqual(['GetVehicleDetails', 'LoadFleetDetails', 'GetVehicleDetails'])
 })
 
+test('where and when a vehicle was inspected last stays until the server has heard of it', async () => {
+  await rows(`insert into jobs (id, jobtypeid, vehicleid, status) values ('i', 5, 77, 9)`)
+  await rows(`insert into cache_vehicledata (id, locationid, lastinspected) values ('77', 12, 'Here')`)
+  const seen = () => rows('select vrm, locationid, lastinspected from cache_vehicledata')
+  await answers(path, { ...record, locationId: 4, lastInspected: '2026' })
+  await download(77)
+  expect(await seen()).toEqual([['O%27N 1', 12, 'Here']])
+  await rows('update jobs set status = 12')
+  await download(77)
+  expect(await seen()).toEqual([['O%27N 1', 4, '2026']])
+})
+
 test('a vehicle without a fleet is done at once; one that the server does not know is told', async () => {
   await answers(path, { ...record, fleetId: null }, null)
   await download(5)

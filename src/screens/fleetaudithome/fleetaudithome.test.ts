@@ -75,7 +75,7 @@ test('what the server has paused is paused here too, but for what has ended here
   expect(await rows(`select id from jobs where status = 9 and paused = 'true' order by id`)).toEqual([['1'], ['3']])
 })
 
-test('an audit is accepted as the server lists it, with what the device lacks of its vehicles', async () => {
+test('an audit is accepted as the server lists it, with its vehicles', async () => {
   await answers(audits, [record(1, 4, 1), record(2, 5, 1), record(3, 5, 1, { vehicleId: 8 })])
   const [audit] = (await PopulateAuditsToDo())!
   const accept = (isWanted = true) => AcceptAudit(audit!, async () => isWanted)
@@ -88,13 +88,24 @@ test('an audit is accepted as the server lists it, with what the device lacks of
   await rows(`update cache_fleetdata set isOnStop = 'true'`)
   expect(await accept(false)).toBe('declined')
   expect([await rows('select id from jobs'), await updates(), currentJob().id]).toEqual([[], [], '50'])
-  await answers(vehicle, {})
-  await asked()
+  await answers(vehicle, { vehicleId: 7, fleetId: 100, locationId: 12 }, {})
   expect(await accept()).toMatchObject({ withoutVehicle: ['3'] })
-  expect((await asked()).filter(({ path }) => path === vehicle).map(({ query }) => query.vehicleId)).toEqual(['8'])
+  expect(await rows('select id, locationid from cache_vehicledata')).toEqual([['7', 12]])
   expect(await rows('select id, status, isFleetAuditParent, starteddate > 0 from jobs')).toEqual([['1', 1, 'true', 1]])
   expect([await updates(), currentJob()]).toMatchObject([[['1', 10, '']], { id: '1', audit: '1', type: 4 }])
   expect([await toDo(), await onHold()]).toEqual([[], ['1']])
+})
+
+test('an audit is accepted with the vehicles that the device has where the server goes meanwhile', async () => {
+  await answers(audits, [record(1, 4, 1), ...[2, 3, 4].map(id => record(id, 5, 1))])
+  const [audit] = (await PopulateAuditsToDo())!
+  await answers(allocation, true)
+  await control('answers', { path: vehicle, status: 0 })
+  await offline()
+  await control('answers', { path: heartbeat, times: 2 })
+  await asked()
+  expect(await AcceptAudit(audit!, async () => true)).toEqual({ opens: 'fleetauditmain', withoutVehicle: [] })
+  expect((await asked()).filter(({ path }) => path === vehicle)).toHaveLength(1)
 })
 
 test('an audit that only the server has is resumed whole, or not at all; one of the device needs no connection', async () => {

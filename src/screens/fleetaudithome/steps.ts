@@ -12,8 +12,8 @@ import { storeJob } from '@/jobs/saveLocally'
 import { changeJob } from '@/jobs/updates'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { GetKorvelPausedFleetAuditJobs } from '@/server/audits'
-import { CheckConnectionToServer } from '@/server/connection'
-import { CallFailed, inPassing, mostSilences } from '@/server/failures'
+import { CheckConnectionToServer, isServerThere } from '@/server/connection'
+import { CallFailed, inPassing } from '@/server/failures'
 import { PushCancelJobUpdate, type ServerJobRecord } from '@/server/jobs'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { hideAudit, type AuditToDo } from './list'
@@ -29,15 +29,16 @@ export interface Begun {
 
 type Needs = Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'> & { jobId: string | number }
 
-/** Fetches the vehicles and fleets that the device lacks. Gives the jobs whose vehicle the server does not know. */
-async function fetchMissing(jobs: readonly Needs[]): Promise<string[]> {
+/**
+ * Fetches the vehicles and fleets of the jobs, or only what the device lacks of them. Gives the jobs whose vehicle did not come. A server
+ * that has gone is asked for no more.
+ */
+async function fetchVehicles(jobs: readonly Needs[], isOlderCopyFine: boolean): Promise<string[]> {
   const withoutVehicle: string[] = []
-  let failures = 0
   for (const job of jobs) {
-    const hindrance = await downloadFleetAndVehicle(job, true)
+    const hindrance = await downloadFleetAndVehicle(job, isOlderCopyFine)
     if (hindrance === 'noVehicle') withoutVehicle.push(String(job.jobId))
-    failures = hindrance === 'notDownloaded' ? failures + 1 : 0
-    if (failures === mostSilences) break
+    if (hindrance && !(await isServerThere())) break
   }
   return withoutVehicle
 }
@@ -58,7 +59,9 @@ export async function AcceptAudit({ jobId, record, planned }: AuditToDo, isFleet
   const taken = await hindranceOfAllocation(jobId)
   if (taken) return taken === 'gone' ? 'notAllocated' : taken
   if ((await IsFleetOnStop(record.fleetId)) && !(await isFleetWanted())) return 'declined'
-  const withoutVehicle = await fetchMissing(planned)
+  // An audit lists what stands at its location, and an older copy can still have the vehicle elsewhere.
+  if (await isServerThere()) await fetchVehicles(planned, false)
+  const withoutVehicle = await fetchVehicles(planned, true)
   const auditId = await begin(jobId, [{ ...record, startedDate: new Date() }])
   log('button_todo_accept on click', `Accepted audit ${auditId}`)
   return { opens: openAudit(auditId), withoutVehicle }
@@ -95,7 +98,7 @@ export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance
   if (typeof missing === 'string') return missing
   const inspections = (await CheckForChildJobs(held?.id ?? rowId)).inspections.map(({ id, fleetid, vehicleid, jobtypeid }) =>
     ({ jobId: id, fleetId: fleetid as number, vehicleId: vehicleid as number, jobTypeId: jobtypeid! }))
-  const withoutVehicle = await fetchMissing([...missing, ...inspections])
+  const withoutVehicle = await fetchVehicles([...missing, ...inspections], true)
   const auditId = await begin(rowId, missing)
   log('button_start on click', `Resumed job ${auditId}`)
   return { opens: openAudit(auditId), withoutVehicle }
