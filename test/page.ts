@@ -7,6 +7,7 @@ let app: App | null = null
 /** As wide as a tablet; what the tests' page can not do does nothing. */
 beforeEach(() => {
   vi.stubGlobal('scrollTo', () => {})
+  vi.stubGlobal('scrollBy', () => {})
   vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }))
   Element.prototype.scrollIntoView = () => {}
 })

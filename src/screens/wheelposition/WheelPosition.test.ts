@@ -5,6 +5,7 @@ import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { found, press, show, soon } from '~test/page'
 import { page } from '@/device/page'
+import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { setCurrentVehicle } from '@/vehicles/current'
 import WheelPosition from './WheelPosition.vue'
@@ -63,4 +64,15 @@ test('goods and services that lack their stock are marked', async () => {
   await openScreen()
   for (const id of ['#chk_service_6', '#chk_service_9', '#chk_goods_17', '#button_save']) await press(`#all.shown ${id}`)
   await soon(() => expect([...document.querySelectorAll('.tick.error')].map(({ id }) => id)).toEqual(['chk_service_6', 'chk_goods_17']))
+})
+
+test('a quick inspection without a tread depth leads to the first', async () => {
+  await rows(`insert into cache_workitemtypes (id, description, classificationid) values (27, 'Quick Inspection', 1)`)
+  await openScreen()
+  await press('#all.shown #input_worktype')
+  await press('.options .q-item')
+  await press('#button_save')
+  await soon(() => expect(prompts).toHaveLength(1))
+  prompts[0]!.answer(undefined as never)
+  await soon(() => expect(document.activeElement?.id).toBe('input_treaddepthouter'))
 })
