@@ -16,8 +16,8 @@ export interface Column<Row> {
   sortedBy?: (row: Row) => string
   /** The title heads a card, with the count beside it; what is loud stands out, an id is cut off where it is too long, and a text keeps its lines. */
   look?: 'title' | 'count' | 'loud' | 'id' | 'lines'
-  /** It stands right of the title of a card. */
-  beside?: boolean
+  /** It stands right of the title of a card, of some rows or of all. */
+  beside?: boolean | ((row: Row) => boolean)
   /** It stands on the last line of a card, which takes the row's colour. Without any these are the last two. */
   below?: boolean
 }
