@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ask, choose, control, device, isUploaded, openApp, passRiskAssessment, picture, sign, signIn, sql, useBrowser } from './browser'
+import { ask, choose, control, device, isUploaded, openApp, passRiskAssessment, picture, refuse, sign, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -42,6 +42,7 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await page.click('#button_areyousure_start_yes')
   await passRiskAssessment(page)
   await vehicles(page).first().waitFor()
+  const fleet = await page.innerText('#input_display_fleet')
   await picture(page, 'fleetauditmain')
   await page.locator('.button_quickinspect').first().click()
   await shown(page, '#button_audit_save')
@@ -71,8 +72,26 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await shown(page, '#button_fleetauditmain')
   expect(await sql(page, 'select status from jobs where jobtypeid in (4, 5) and status = 11')).toHaveLength(2)
 
+  // The server refuses the inspection, and sends it again three times.
+  await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400, times: 4 })
   await context.setOffline(false)
+  await page.evaluate(() => void window.brenlow.upload())
+  await refuse(page, /Failed to send Job/)
+  await page.click('#button_refresh')
+  await page.locator('#table_audit_jobsonhold > li', { hasText: fleet }).last().locator('.button_start').click()
+  await shown(page, '.button_completed_details')
+  await picture(page, 'fleetauditmain-refused')
+  await page.click('.button_resume_inspection')
+  await shown(page, '#button_audit_save')
+  await page.click('#button_audit_save')
+  await page.click('#button_areyousure_complete_yes')
+  await shown(page, '.button_completed_details')
+  expect(await page.locator('.button_resume_inspection').count()).toBe(0)
+  await page.click('#button_send')
+  await page.click('#button_areyousure_complete_yes')
+  await shown(page, '#button_fleetauditmain')
   await isUploaded(page)
+  expect(await sql(page, 'select status from jobs where jobtypeid in (4, 5) and status = 12')).toHaveLength(2)
   const pushed = await control('requests') as { path: string }[]
   expect(pushed.filter(({ path }) => path === '/KorvelAPI/SetParentJobId').length).toBeGreaterThan(0)
 })

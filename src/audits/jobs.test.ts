@@ -13,8 +13,8 @@ test('the audits of the device, and those of the server that it lacks', async ()
   expect(await audits.GetAllAuditJobs()).toMatchObject({ parents: [{ id: '3' }], children: [{ id: '2' }] })
 })
 
-test('audits are paused together or not at all', async () => {
-  const list = [{ id: '1' }, { id: '2' }, { id: '3' }]
+test('audits are paused together or not at all, but for one that has gone on', async () => {
+  const list = [{ id: '1', status: 4 }, { id: '2', status: 11 }, { id: '3', status: null }]
   const state = () => rows('select status, paused from jobs')
   await rows(`insert into jobs (id, status) values ('1', 4), ('2', 11), ('3', null)`)
   await rows(`create trigger refuse before update on jobs when new.id = '3' begin select raise(abort, 'no'); end`)
@@ -23,8 +23,9 @@ test('audits are paused together or not at all', async () => {
   expect(await rows('select description from log')).toEqual([['Failed to set job status to paused for jobid 3']])
   await rows('drop trigger refuse')
   await rows('delete from log')
-  await audits.SetMultipleAuditsToPaused(list)
-  expect(await state()).toEqual([[9, 'true'], [9, 'true'], [9, 'true']])
+  await rows(`insert into jobs (id, status) values ('4', 11)`)
+  await audits.SetMultipleAuditsToPaused([...list, { id: '4', status: 9 }])
+  expect(await state()).toEqual([[9, 'true'], [9, 'true'], [9, 'true'], [11, null]])
   expect(await rows('select description, iserror, errorcode from log'))
     .toEqual(list.map(({ id }) => [`Set job status to paused for jobid ${id}`, 'true', 202]))
 })
@@ -58,7 +59,7 @@ test('a completed quick inspection is on hold until its audit ends', async () =>
   await audits.CompleteVehicleAudit('7', true, false)
   await audits.PauseQuickInspectAudit('7')
   expect(await rows('select isFullInspect, isQuickInspect, quickinspectcomplete, fullinspectcomplete, status, paused from jobs'))
-    .toEqual([['false', 'true', 'true', 'false', 9, null]])
+    .toEqual([['false', 'true', 'true', 'false', 9, 'false']])
 })
 
 test('the vehicle is where it was seen; only an inspection that ended dates it', async () => {

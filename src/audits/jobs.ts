@@ -26,12 +26,16 @@ export async function GetAllAuditJobs(on: Queries = database) {
   return { parents: ofType(JobType.FleetAudit), children: ofType(JobType.FleetInspection) }
 }
 
-export const SetMultipleAuditsToPaused = (audits: readonly { id: string | null }[], on: Queries = database) =>
+/** As far as their status is still the one given: the fitter can have gone on with them. */
+export const SetMultipleAuditsToPaused = (
+  audits: readonly { id: string; status: number | null }[], on: Queries = database,
+) =>
   transaction(async tx => {
     const entry = { file: 'datacommon', location: 'SetMultipleAuditsToPaused', code: 202 }
-    for (const { id } of audits) {
+    for (const { id, status } of audits) {
       const pause = tx.updateTable('jobs').set({ paused: 'true', status: JobStatus.Paused }).where('id', '=', id)
-      await run(pause, { ...entry, description: `Failed to set job status to paused for jobid ${id}` })
+        .where('status', 'is', status).returning('id')
+      if (!(await one(pause, { ...entry, description: `Failed to set job status to paused for jobid ${id}` }))) continue
       const { sql, parameters } = pause.compile()
       await CreateLogEntry({
         ...entry, description: `Set job status to paused for jobid ${id}`, details: `${sql} ${JSON.stringify(parameters)}`,
@@ -52,8 +56,9 @@ export const UpdateVehicleAuditInspectType = (jobId: string, full: boolean, quic
   changeJob(jobId, { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) },
     failure('PauseVehicleAudit', 'Failed to update job', 203, 'jobcommon'), on)
 
+/** One that the server had refused has been put right. */
 export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
-  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) },
+  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full), paused: 'false' },
     failure('CompleteVehicleAudit', 'Failed to update job', 203, 'jobcommon'), on)
 
 /**
@@ -71,8 +76,10 @@ export const UpdateAuditVehicleData = (vehicleId: string | number, locationId: I
 export const SetEndDateForAuditChild = (jobId: string, on: Queries = database) =>
   changeJob(jobId, { completeddate: Date.now() }, failure('SetEndDateForAuditChild', 'Failed to update job', 203, 'jobcommon'), on)
 
+/** The server gets it when the audit is saved or ended. */
 export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
-  changeJob(jobId, { status: JobStatus.Paused }, failure('PauseQuickInspectAudit', 'Failed to update job', 203, 'jobcommon'), on)
+  changeJob(jobId, { status: JobStatus.Paused, lastmodifieddate: Date.now(), synced: 'false' },
+    failure('PauseQuickInspectAudit', 'Failed to update job', 203, 'jobcommon'), on)
 
 /** From start to end; without either the minutes stay. */
 export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {

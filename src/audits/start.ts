@@ -5,6 +5,7 @@ import { decodeText, isSet, wholeNumber } from '@/database/text'
 import { currentJob, openAudit, openJob } from '@/jobs/currentJob'
 import { CreateNewJob } from '@/jobs/newJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
+import { SetInspectionType } from '@/jobs/updates'
 import { newTemporaryJobId } from '@/upload/newJobs'
 import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cache'
 import { setCurrentVehicle } from '@/vehicles/current'
@@ -63,12 +64,22 @@ export async function startInspection(vehicleId: string, screen: 'job-main' | 'q
   return screen
 }
 
-/** The last one of the vehicle that can be gone on with; null where there is none any more. */
+/**
+ * The last one of the vehicle that can be gone on with; null where there is none any more. One that was complete is unfinished
+ * until it is completed again.
+ */
 export async function ResumeInspection(vehicleId: string): Promise<ScreenName | null> {
-  const vehicle = await GetVehicleDetailsById(vehicleId)
-  const { audit, inspections } = await CheckForChildJobs(currentJob().audit ?? '')
-  const inspection = inspections.findLast(job => String(job.vehicleid) === (vehicle?.id ?? vehicleId) && canResume(job))
-  if (!audit || !inspection) return null
+  const resumed = await transaction(async tx => {
+    const vehicle = await GetVehicleDetailsById(vehicleId, tx)
+    const { audit, inspections } = await CheckForChildJobs(currentJob().audit ?? '', tx)
+    const ofVehicle = inspections.filter(job => String(job.vehicleid) === (vehicle?.id ?? vehicleId))
+    const inspection = ofVehicle.findLast(canResume)
+    if (!audit || !inspection) return null
+    await SetInspectionType(inspection.id, false, false, tx)
+    return { vehicle, audit, inspection }
+  })
+  if (!resumed) return null
+  const { vehicle, audit, inspection } = resumed
   openJob(inspection.id, JobType.FleetInspection)
   await SetVehicleDetails(vehicle ?? vehicleByInspection(inspection), inspection.osvaxleconfig, audit.locationid)
   return inspection.isQuickInspect !== 'true' && inspection.isFullInspect === 'true' ? 'job-main' : 'quickinspect'

@@ -9,8 +9,11 @@ import { currentJob } from './currentJob'
 import { DeleteJob_ForJobId } from './deletion'
 import { GetCurrentJobStatus_ForJobId } from './lookups'
 
-/** The server or the fitter has done it meanwhile. */
-export const isCurrentJobRejected = async () => (await GetCurrentJobStatus_ForJobId(currentJob().id)) === JobStatus.Rejected
+/** The server or the fitter has done it meanwhile. One that the office has cancelled is not on the device any more. */
+export async function isCurrentJobRejected(): Promise<boolean> {
+  const status = await GetCurrentJobStatus_ForJobId(currentJob().id)
+  return status === JobStatus.Rejected || status === -1
+}
 
 export interface Rejection {
   /** Of the list of reasons. */

@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
+import { readInspectionIds, reopenAudits, staysForOthers } from '@/audits/together'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, timedFailure, type Failure } from '@/database/log'
@@ -40,17 +41,19 @@ interface Expired {
   undeleted: Failure
 }
 
-/** All that a job has goes with it, or nothing. What still waits for upload needs its job. */
+/** All that a job has goes with it, and the inspections of an audit, or nothing. What still waits for upload needs its job. */
 const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on: Queries) =>
   transaction(async tx => {
+    await reopenAudits(tx)
     const before = expiry()
     const waiting = tx.selectFrom('uploadqueue').select('jobid').where('jobid', 'is not', null)
     // An empty text, as a job without a date may have it, is never below a number.
     const jobs = await all(tx.selectFrom('jobs').select('id').where('status', '=', status).where(date, '<', before)
-      .where('id', 'not in', waiting),
+      .where('id', 'not in', waiting).where(job => job.not(staysForOthers)),
       timedFailure(unread.location, `Failed to get ${unread.told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`))
     if (!jobs.length) return
-    const ids = JSON.stringify(jobs.map(({ id }) => id))
+    const ended = jobs.map(({ id }) => id)
+    const ids = JSON.stringify([...ended, ...(await readInspectionIds(ended, tx))])
     const listed = sql`(select value from json_each(${ids}))`
     for (const { table, location, told } of records) {
       await run(tx.deleteFrom(table).where(sql`jobid`, 'in', listed), timedFailure(location, `Failed to delete ${told} for job IDs ${ids}`))

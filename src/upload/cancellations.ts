@@ -1,15 +1,14 @@
 import { alert } from '@/device/prompts'
+import { hasLostAudit, isBehindInspections } from '@/audits/together'
 import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
-import { JobStatus } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { one, run } from '@/database/query'
-import { DeleteJob_ForJobId } from '@/jobs/deletion'
-import { SetJobStatusToPaused_ForJobId } from '@/jobs/updates'
-import { CallFailed, inPassing } from '@/server/failures'
+import { hasEnded } from '@/jobs/lists'
+import { CallFailed } from '@/server/failures'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
-import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
 import { keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
+import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJobs'
 
 const file = 'backgroundupload'
 
@@ -27,15 +26,10 @@ const hasUnsentWork = async ({ id, jobid }: QueuedItem) =>
   (await one(database.selectFrom('uploadqueue').select('id').where('jobid', '=', jobid).where('type', '=', 'pause').where('id', '<', id).limit(1),
     failure('ProcessCancelJobUpdate', `Failed to find earlier items of job ${jobid}`, 203, file))) !== null
 
-export async function deleteCancelledJob(jobId: string, tx: Queries) {
-  await inPassing(DeleteJobStockDepotsByJobId(jobId, tx))
-  await inPassing(DeleteRequestByJobId(jobId, tx))
-  await DeleteJob_ForJobId(jobId, tx)
-}
-
-/** The fitter finds it on hold, and can cancel it again. */
+/** The fitter finds it on hold, and can cancel it again. An inspection whose audit has gone he would not find. */
 async function takeBack(jobId: string, tx: Queries) {
-  await SetJobStatusToPaused_ForJobId(jobId, tx)
+  if (await hasLostAudit(jobId, tx)) return deleteCancelledJob(jobId, tx)
+  await giveWorkBack(jobId, tx)
   whenCommitted(() => void alert(`Failed to cancel job (VantroID: ${jobId}). Please try again later.`))
 }
 
@@ -45,20 +39,24 @@ const DeleteCancelledJobFromUploadQueue = (id: number | null, tx: Queries) =>
 
 const cancelled = ({ itemid, jobid }: QueuedItem) =>
   taken(async tx => {
+    await forgetInspections(jobid!, tx)
     await deleteCancelledJob(jobid!, tx)
     await DeleteCancelledJobFromUploadQueue(itemid, tx)
   })
 
 export async function ProcessCancelJobUpdate(item: QueuedItem): Promise<Outcome> {
-  if (await hasUnsentWork(item)) return keep
+  if ((await hasUnsentWork(item)) || (await isBehindInspections(item.jobid!, true))) return keep
   await PushCancelJobUpdate(item.jobid)
   return cancelled(item)
 }
 
-/** The answer to an earlier attempt can have been lost, and a job that the server has no more, or has given to somebody else, needs no cancelling. */
+/**
+ * The answer to an earlier attempt can have been lost. A job that has ended on the server, or that it has no more or has
+ * given to somebody else, needs no cancelling.
+ */
 async function isClosedOnServer(jobId: string): Promise<boolean> {
   try {
-    return (await LoadJobDetails(jobId)).jobStatusId === JobStatus.Cancelled
+    return hasEnded((await LoadJobDetails(jobId)).jobStatusId)
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
     return [403, 404, 410].includes(error.status)

@@ -5,7 +5,6 @@ import { all, one, raw, run } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
-import { SetJobStatusToPaused_ForJobId } from '@/jobs/updates'
 import { CallFailed, SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { itemTypes } from './itemTypes'
@@ -13,6 +12,7 @@ import { isRefusal, isTrouble, isUnheard, keep, remove, tryAgain, type Outcome, 
 import { uploading } from './progress'
 import { RemoveQueueItem, type QueueItemType } from './queue'
 import { forgetSignOfLife, isServerReached } from './reach'
+import { giveWorkBack } from './refusedJobs'
 import { DeleteJobDetailsFromUploadQueue } from './snapshots'
 import { DropStatusUpdates } from './statusUpdates'
 
@@ -73,7 +73,7 @@ async function offer(item: Item): Promise<Outcome> {
   const discrepancy = await CheckUploadQueueForDiscrepancy(item)
   if (discrepancy) {
     return remove(async tx => {
-      if (item.type === 'complete') await SetJobStatusToPaused_ForJobId(item.jobid!, tx)
+      if (discrepancy === 'noDetails' && item.type === 'complete') await giveWorkBack(item.jobid!, tx)
       if (discrepancy === 'noJob') await DeleteJobDetailsFromUploadQueue(item.itemid!, item.jobid!, tx)
     })
   }

@@ -1,4 +1,5 @@
 import { alert } from '@/device/prompts'
+import { isBehindInspections, reopenAudits } from '@/audits/together'
 import { whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
@@ -18,7 +19,7 @@ import { sentVehicleId, vehicleState } from './newVehicles'
 import { isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
-import { giveWorkBack } from './refusedJobs'
+import { forgetInspections, giveWorkBack } from './refusedJobs'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
 import { AddQueuedStatusUpdate, DropStatusUpdates } from './statusUpdates'
@@ -33,6 +34,7 @@ const log = (location: 'UploadQueuedJob' | 'PushJob', description: string, detai
 const settled = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promise<unknown>) =>
   taken(async tx => {
     await follows(tx)
+    await reopenAudits(tx)
     await DeleteJobDetailsFromUploadQueue(itemid!, jobid!, tx)
   })
 
@@ -45,6 +47,7 @@ function closedOnServer(item: QueuedItem, status: number): Outcome {
     log('UploadQueuedJob', `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`, told)
     return settled(item, async tx => {
       await DropStatusUpdates(jobId, tx)
+      await forgetInspections(jobId, tx)
       await DeleteJob_ForJobId(jobId, tx)
     })
   }
@@ -169,6 +172,8 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   const jobId = jobid!
   log('UploadQueuedJob', `Beginning upload of job queue item ${itemid} - reading job details from queue`)
   const known = await inPassing(LoadJobDetails(jobId))
+  const isCancelled = known?.jobStatusId === JobStatus.Cancelled
+  if ((isComplete || isCancelled) && (await isBehindInspections(jobId, isCancelled))) return keep
   if (known && closed.includes(known.jobStatusId)) return closedOnServer(item, known.jobStatusId)
   if (known) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, known)
 

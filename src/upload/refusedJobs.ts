@@ -1,12 +1,13 @@
-import { sql, type SqlBool } from 'kysely'
+import { hasLostAudit, readInspectionIds, reopenAudits } from '@/audits/together'
 import type { Queries } from '@/database/connection'
-import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all, one, run } from '@/database/query'
+import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { SetJobStatusToPaused_ForJobId, UpdateJobSyncedStatus_ForJobId } from '@/jobs/updates'
+import { inPassing } from '@/server/failures'
 import { DeleteAncillaryItemsByJobId } from '@/stock/addOnItems'
+import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
 import { callOffCompletion } from '@/stock/transactions'
-import { deleteCancelledJob } from './cancellations'
 import { dropCopies } from './snapshots'
 
 const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroundupload')
@@ -14,8 +15,14 @@ const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroun
 const isCancelled = async (jobId: string, tx: Queries) =>
   (await one(tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', 'cancel').limit(1), failed)) !== null
 
+export async function deleteCancelledJob(jobId: string, tx: Queries) {
+  await inPassing(DeleteJobStockDepotsByJobId(jobId, tx))
+  await inPassing(DeleteRequestByJobId(jobId, tx))
+  await DeleteJob_ForJobId(jobId, tx)
+}
+
 /** With all that was to be told of it, to the warehouse too. */
-async function forgetNewJob(jobId: string, tx: Queries) {
+async function forgetJob(jobId: string, tx: Queries) {
   await deleteCancelledJob(jobId, tx)
   for (const table of ['queue_statusupdates', 'queue_jobs', 'queue_workitems', 'queue_photos', 'queue_cancellations', 'uploadqueue'] as const) {
     await run(tx.deleteFrom(table).where('jobid', '=', jobId), failed)
@@ -25,35 +32,30 @@ async function forgetNewJob(jobId: string, tx: Queries) {
   await run(tx.deleteFrom('pending_newjobs').where('id', '=', jobId), failed)
 }
 
-/** An inspection that is on hold again can be put right only in its audit: that is on hold too, and both are completed anew. */
-async function reopenAudit(inspectionId: string, tx: Queries) {
-  const notReopened = failure('FailedToPushJobHandler', `Failed to reopen the audit of inspection ${inspectionId}`, 202, 'backgroundupload')
-  const isOfAudit = sql<SqlBool>`exists (select 1 from jobs as inspection where inspection.id = ${inspectionId}
-    and inspection.jobtypeid = ${JobType.FleetInspection} and inspection.parentjobid in (jobs.id, jobs.batchnumber))`
-  const audit = await one(tx.updateTable('jobs').set({ status: JobStatus.Paused, paused: 'true', synced: 'false' })
-    .where('jobtypeid', '=', JobType.FleetAudit).where('status', 'in', [JobStatus.Completed, JobStatus.Sent]).where(isOfAudit).returning('id'),
-  notReopened)
-  if (audit) await dropCopies(audit.id, 'complete', notReopened, tx)
+/** An audit is cancelled on the server: what is left of its inspections goes with it. */
+export async function forgetInspections(auditId: string, tx: Queries) {
+  for (const id of await readInspectionIds([auditId], tx)) await forgetJob(id, tx)
 }
 
 /**
- * The server will not have a job as the fitter has completed it. A completed job can't be opened: he finds it on hold, and can choose
- * another vehicle, complete it again or cancel it.
+ * The server will not have a job as the fitter has ended it. A job that has ended can't be opened: he finds it on hold, an
+ * inspection in its audit, and can choose another vehicle, complete it again or cancel it.
  */
 export async function giveWorkBack(jobId: string, tx: Queries) {
   await SetJobStatusToPaused_ForJobId(jobId, tx)
   await UpdateJobSyncedStatus_ForJobId(jobId, false, tx)
   await callOffCompletion(jobId, tx)
-  await reopenAudit(jobId, tx)
+  await reopenAudits(tx)
 }
 
 /**
- * The server refuses a job that was made on the device, or its vehicle. Whatever belongs to the job waits until all is released; if it
- * is refused again then, the fitter gets the job back. One that he has cancelled leaves the device. Gives whether it is still there.
+ * The server refuses a job that was made on the device, or its vehicle. Whatever belongs to the job waits until all is
+ * released; if it is refused again then, the fitter gets the job back. One that he has cancelled leaves the device, and so
+ * does an inspection whose audit has. Gives whether it is still there.
  */
 export async function holdNewJob(jobId: string, tx: Queries): Promise<boolean> {
-  if (await isCancelled(jobId, tx)) {
-    await forgetNewJob(jobId, tx)
+  if ((await isCancelled(jobId, tx)) || (await hasLostAudit(jobId, tx))) {
+    await forgetJob(jobId, tx)
     return false
   }
   const items = await all(tx.updateTable('uploadqueue').set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) }))

@@ -75,6 +75,22 @@ test('what the server has paused is paused here too, but for what has ended here
   expect(await rows(`select id from jobs where status = 9 and paused = 'true' order by id`)).toEqual([['1'], ['3']])
 })
 
+test.each([['completed', 11], ['deleted', 15]])('an audit that is %s while the server is asked stays so', async (_, status) => {
+  await rows(`insert into jobs (id, status, jobtypeid) values ('1', null, 4)`)
+  await answers(audits, [record(1, 4, 9)])
+  await control('answers', { path: audits, body: [record(1, 4, 9)], delay: 30, times: 1 })
+  const reconciled = CheckForJobStatusDiscrepancy()
+  await vi.waitFor(async () => expect((await asked()).map(({ path }) => path)).toContain(audits), { interval: 1 })
+  await rows(`update jobs set status = ?`, status)
+  await reconciled
+  expect(await rows('select status from jobs')).toEqual([[status]])
+})
+
+test('an audit of which an upload hears on the way that it has ended is not opened again', async () => {
+  await rows(`insert into jobs (id, status, jobtypeid, fleetid) values ('1', 12, 4, 100)`)
+  expect([await ResumeFleetAudit('1'), await updates()]).toEqual(['notAllocated', []])
+})
+
 test('an audit is accepted as the server lists it, with its vehicles', async () => {
   await answers(audits, [record(1, 4, 1), record(2, 5, 1), record(3, 5, 1, { vehicleId: 8 })])
   const [audit] = (await PopulateAuditsToDo())!

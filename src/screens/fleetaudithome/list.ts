@@ -101,13 +101,13 @@ export async function PopulateAuditsOnHold(paused: string, isServerAsked = true)
   return rowsOf([...held, ...others.map(job => ofServer(job, paused))])
 }
 
-/** What the server has paused is on hold here too, unless it has ended here since. */
+/** What the server has paused is on hold here too, unless the fitter goes on with it before the server has answered. */
 export async function CheckForJobStatusDiscrepancy() {
   const ended = await GetIdsOfJobsEndedHere()
+  const { parents, children } = await GetAllAuditJobs()
   if (!(await isServerThere())) return
   const onServer = (await inPassing(GetKorvelPausedFleetAuditJobs()))?.paused
   if (!onServer?.all.length) return
-  const { parents, children } = await GetAllAuditJobs()
   const audits = new Set(onServer.parents.map(({ jobId }) => String(jobId)))
   const inspections = new Set(onServer.all.map(({ jobId }) => String(jobId)).filter(id => !audits.has(id)))
   const behind = [...parents.filter(({ id }) => audits.has(id)), ...children.filter(({ id }) => inspections.has(id))]

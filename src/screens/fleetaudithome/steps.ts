@@ -7,6 +7,7 @@ import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { openAudit } from '@/jobs/currentJob'
 import { downloadFleetAndVehicle, downloadJob, hindranceOfAllocation, isHindrance, type Hindrance } from '@/jobs/download'
+import { hasEnded } from '@/jobs/lists'
 import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
 import { storeJob } from '@/jobs/saveLocally'
 import { changeJob } from '@/jobs/updates'
@@ -43,15 +44,20 @@ async function fetchVehicles(jobs: readonly Needs[], isOlderCopyFine: boolean): 
   return withoutVehicle
 }
 
-/** With what the device lacks of it. The server hears that the fitter is at it; its status stays. */
+/**
+ * With what the device lacks of it. The server hears that the fitter is at it; its status stays. Null where an upload has
+ * heard meanwhile that the office has ended it.
+ */
 const begin = (auditId: string, missing: readonly ServerJobRecord[]) =>
   transaction(async tx => {
     for (const job of missing) await storeJob(job, tx)
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
-    await changeJob(audit!.id, { isFleetAuditParent: 'true' }, failure('UpdateIsFleetAuditParent', 'Failed to mark the audit', 202, 'fleetaudithome'), tx)
+    if (!audit || hasEnded(audit.status)) return null
+    await changeJob(audit.id, { isFleetAuditParent: 'true', begun: 'true' },
+      failure('UpdateIsFleetAuditParent', 'Failed to mark the audit', 202, 'fleetaudithome'), tx)
     for (const { id } of inspections) await UpdateChildJobType({ jobId: id }, tx)
-    await AddQueuedStatusUpdate(audit!.id, JobStatus.Resumed, {}, tx)
-    return audit!.id
+    await AddQueuedStatusUpdate(audit.id, JobStatus.Resumed, {}, tx)
+    return audit.id
   })
 
 /** Asks before it takes an audit of a fleet that is on stop. */
@@ -63,6 +69,7 @@ export async function AcceptAudit({ jobId, record, planned }: AuditToDo, isFleet
   if (await isServerThere()) await fetchVehicles(planned, false)
   const withoutVehicle = await fetchVehicles(planned, true)
   const auditId = await begin(jobId, [{ ...record, startedDate: new Date() }])
+  if (!auditId) return 'notAllocated'
   log('button_todo_accept on click', `Accepted audit ${auditId}`)
   return { opens: openAudit(auditId), withoutVehicle }
 }
@@ -100,6 +107,7 @@ export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance
     ({ jobId: id, fleetId: fleetid as number, vehicleId: vehicleid as number, jobTypeId: jobtypeid! }))
   const withoutVehicle = await fetchVehicles([...missing, ...inspections], true)
   const auditId = await begin(rowId, missing)
+  if (!auditId) return 'notAllocated'
   log('button_start on click', `Resumed job ${auditId}`)
   return { opens: openAudit(auditId), withoutVehicle }
 }

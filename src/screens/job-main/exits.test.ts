@@ -132,8 +132,8 @@ test.each([[{}, ['status'], null], [live, ['RejectInvoice', 'status'], 41]])('a 
   expect([await job('id'), await photos()]).toEqual([undefined, []])
 })
 
-test('a job that was rejected meanwhile is only left', async () => {
-  await rows('update jobs set status = 6')
+test.each(['update jobs set status = 6', 'delete from jobs'])('a job that was rejected or cancelled meanwhile is only left: %s', async change => {
+  await rows(change)
   for (const exit of [completeJob(visit, never), pauseJob(visit), cancelJob(visit), completeInspection(visit)]) {
     expect(await exit).toEqual({ exit: 'foundRejected' })
   }
