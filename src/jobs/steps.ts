@@ -6,6 +6,7 @@ import type { ServerJobRecord } from '@/server/jobs'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
+import { GetCurrentJobStatus_ForJobId } from './lookups'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
 import { takeServersCopy } from './serversCopy'
 import { changeJob, UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
@@ -22,12 +23,17 @@ export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Accepted, tx)
   }, on)
 
-/** The reports of the way to the job are over. Answers to the risk assessment go to the server before the start. */
+/**
+ * The reports of the way to the job are over. Answers to the risk assessment go to the server before the start. The
+ * warehouse can have said meanwhile that the job is not the fitter's: started, it is.
+ */
 export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = database) =>
   transaction(async tx => {
     await DeleteQueuedFitterStatusUpdate(jobId, tx)
     await QueueRiskAnswers(jobId, answers, tx)
     await UpdateJobStartedDate_ForJobId(jobId, Date.now(), tx)
+    const status = await GetCurrentJobStatus_ForJobId(jobId, tx)
+    if (status === JobStatus.Rejected) await UpdateJobStatus_ForJobId(jobId, JobStatus.Accepted, tx)
     await AddQueuedStatusUpdate(jobId, JobStatus.Started, {}, tx)
   }, on)
 

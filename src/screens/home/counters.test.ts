@@ -51,6 +51,12 @@ test('a job whose work was cut short is on hold, not to do', async () => {
   expect(await counted()).toEqual([3, 0])
 })
 
+test('a job that the warehouse has refused the fitter is to do where the server gives it to him', async () => {
+  await answers(toDo, [12, 13])
+  await UpdateJobsToDoCounter(counters, false)
+  expect(counters.toDo).toBe(1)
+})
+
 test('a list that does not come leaves its badge; without their count, the audits show none', async () => {
   Object.assign(counters, { onHold: 5, fleetAudits: 6, toDo: 7, onHoldOffline: true })
   await fails(onHold)

@@ -63,6 +63,8 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
   const others = new Set([
     ...(await GetListOfJobIds_ForListOfStatusIds(begun)), ...(await GetIdsOfJobsOnHold()), ...(await GetIdsOfJobsEndedHere()),
   ])
+  // The server gives him what the warehouse had refused him.
+  for (const refused of await GetListOfJobIds_ForListOfStatusIds([JobStatus.Rejected])) others.delete(refused)
   counters.toDo = available.filter(id => !others.has(id)).length
   if (audioAlert && before && counters.toDo > before) await beep()
 }

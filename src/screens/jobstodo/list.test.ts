@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
@@ -44,6 +44,12 @@ test('the server\'s list shows what is accepted, and not what has gone on here',
   expect(await marks()).toEqual(['1 2+ 3+ 4+ 7', '2 20 3 4 5 9 10 11'])
 })
 
+test('what the warehouse has refused the fitter is not accepted, and can be where the server gives it to him', async () => {
+  await answers(list, [job(1, 4), job(2, 1)])
+  for (const id of ['1', '2', '3']) await held(id, 6, 1)
+  expect(await marks()).toEqual(['1 2', ''])
+})
+
 test('an accepted audit of which the server has yet to hear stays accepted', async () => {
   await answers(list, [job(1, 1, { jobTypeId: 4 })])
   await held('1', 4, 4)
@@ -61,6 +67,15 @@ test('accepted audits that are no longer the fitter\'s go, with their work; all 
   await PopulateToDoList()
   expect((await rows('select id from jobs order by id')).flat()).toEqual(['1', '4', '5', '6', '7'])
   expect(await rows('select jobid from workitems')).toEqual([['4']])
+})
+
+test('an audit that is accepted while the server makes its list stays', async () => {
+  await control('answers', { path: list, body: [job(1, 1, { jobTypeId: 4 })], delay: 30 })
+  const filled = PopulateToDoList()
+  await vi.waitFor(async () => expect((await asked()).map(({ path }) => path)).toContain(list), { interval: 1 })
+  await held('1', 4, 4)
+  await filled
+  expect(await rows('select id from jobs')).toEqual([['1']])
 })
 
 test.each([[heartbeat, 0], [list, 500], [list, 0]])('where %s answers %i the device\'s own jobs are shown, and none is deleted', async (path, status) => {

@@ -7,7 +7,7 @@ import { all, allDecoded } from '@/database/query'
 import { isSet } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { countsAsAccepted, isCutShort, isToDo } from '@/jobs/lists'
-import { GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
+import { GetListOfJobIds_ForListOfStatusIds, GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { isServerThere } from '@/server/connection'
@@ -112,7 +112,7 @@ const isOfAudit = ({ jobtypeid }: Held) => jobtypeid === null || jobtypeid === J
 
 const left = [JobStatus.Paused, JobStatus.Sent] as const
 /** The server has yet to hear of it. */
-const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Cancelled] as const
+const ended = [JobStatus.Completed, JobStatus.Cancelled] as const
 const ordinary = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly] as const
 const among = (list: readonly number[], value: number | null) => list.includes(value!)
 
@@ -120,28 +120,32 @@ const among = (list: readonly number[], value: number | null) => list.includes(v
 const isInHand = ({ status, jobtypeid, isCutShort }: Held) =>
   isCutShort || among(ended, status) || (among(left, status) && among(ordinary, jobtypeid))
 
-/** Audits and inspections that the fitter had accepted and that are no longer his. */
-async function CheckForRecalledJobs(held: readonly Held[], acceptedJobs: readonly string[]) {
-  const recalled = held.filter(job => job.status === JobStatus.Accepted && !job.isCutShort && !acceptedJobs.includes(job.id))
+/** Audits and inspections that the fitter had accepted before the server was asked, and that are no longer his. */
+async function CheckForRecalledJobs(held: readonly Held[], acceptedBefore: readonly string[], acceptedJobs: readonly string[]) {
+  const recalled = held.filter(job => job.status === JobStatus.Accepted && !job.isCutShort)
+    .filter(({ id }) => acceptedBefore.includes(id) && !acceptedJobs.includes(id))
   if (!recalled.length) return
   await transaction(async tx => {
     for (const { id } of recalled) await DeleteJob_ForJobId(id, tx)
   })
 }
 
-/** The jobs of which the server has yet to hear that they are accepted, or rejected. */
-const untoldJobs = async () => ({
+/** The jobs that are accepted, and those of which the server has yet to hear that they are, or that they are rejected. */
+const knownJobs = async () => ({
+  held: await GetListOfJobIds_ForListOfStatusIds([JobStatus.Accepted]),
   accepted: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Accepted),
   rejected: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected),
 })
 
-async function onlineList(available: readonly AvailableJobRecord[], untold: Awaited<ReturnType<typeof untoldJobs>>): Promise<ToDoList> {
+async function onlineList(available: readonly AvailableJobRecord[], before: Awaited<ReturnType<typeof knownJobs>>): Promise<ToDoList> {
   const acceptedOnServer = available.filter(({ jobStatusId }) => countsAsAccepted(jobStatusId)).map(({ jobId }) => String(jobId))
   const held = await heldJobs()
-  const acceptedHere = held.filter(job => job.isToDo && (!isOfAudit(job) || untold.accepted.includes(job.id))).map(({ id }) => id)
-  const hidden = [...untold.rejected, ...held.filter(isInHand).map(({ id }) => id)]
-  const acceptedJobs = [...new Set([...acceptedHere, ...acceptedOnServer])]
-  await CheckForRecalledJobs(held, acceptedJobs)
+  const acceptedHere = held.filter(job => job.isToDo && (!isOfAudit(job) || before.accepted.includes(job.id))).map(({ id }) => id)
+  const hidden = [...before.rejected, ...held.filter(isInHand).map(({ id }) => id)]
+  // The warehouse has said that it is not his. The server gives it to him all the same: he can accept it again.
+  const refused = held.filter(({ status }) => status === JobStatus.Rejected).map(({ id }) => id)
+  const acceptedJobs = [...new Set([...acceptedHere, ...acceptedOnServer])].filter(id => !refused.includes(id))
+  await CheckForRecalledJobs(held, before.held, acceptedJobs)
   const listed = available.filter(({ jobId }) => !hidden.includes(String(jobId)))
     .map(job => ({ ...job, jobId: String(job.jobId), scheduled: serverTime(job.scheduledDate) }))
   return { jobs: await rowsOf(listed, acceptedJobs), acceptedJobs, isOnline: true }
@@ -151,9 +155,9 @@ async function onlineList(available: readonly AvailableJobRecord[], untold: Awai
 export async function PopulateToDoList(): Promise<ToDoList> {
   if (!(await isServerThere())) return offlineList()
   // Before the server makes its list: it can hear of them meanwhile.
-  const untold = await untoldJobs()
+  const before = await knownJobs()
   const available = await inPassing(LoadJobsToDo())
-  return available ? onlineList(available, untold) : offlineList()
+  return available ? onlineList(available, before) : offlineList()
 }
 
 /** With fitter statuses a job starts once its estimated completion has been told. */

@@ -3,6 +3,7 @@ import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
+import { isCurrentJobRejected } from '@/jobs/rejection'
 import { AcceptJob } from './accept'
 import { RejectJob, RejectJobs } from './reject'
 import { startJob } from './start'
@@ -68,6 +69,16 @@ test('a job that the device holds starts without a connection, with the form too
   expect(assess).toHaveBeenCalledWith(1, breakdown)
   expect([session.get('currentjobid'), session.get('job_current_type')]).toEqual([breakdown, '1'])
   expect(await queued()).toEqual(['riskAssessmentAnswers', 'status'])
+})
+
+test('what the warehouse has refused meanwhile is accepted again, or started: then it is the fitter\'s', async () => {
+  await AcceptJob(breakdown, live, yes)
+  await rows('update jobs set status = 6')
+  expect([await AcceptJob(breakdown, live, yes), await jobs(), await queued()])
+    .toEqual(['accepted', [`${breakdown}:4`], ['LiveStockTransaction', 'LiveStockTransaction']])
+  await rows('update jobs set status = 6')
+  await startJob(breakdown, 1, async () => [])
+  expect([await isCurrentJobRejected(), await rows('select status, begun from jobs')]).toEqual([false, [[4, 'true']]])
 })
 
 test('any other is fetched first', async () => {
