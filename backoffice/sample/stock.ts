@@ -9,6 +9,7 @@ export const vans = [
   { registration: 'VN12ABC', VehicleId: 301, VehicleContainer: 'VAN301', DepotId: 12, transactionCount: 41 },
   { registration: 'BR71KLE', VehicleId: 302, VehicleContainer: 'VAN302', DepotId: 12, transactionCount: 7 },
   { registration: 'TY69FIT', VehicleId: 303, VehicleContainer: 'VAN303', DepotId: 14, transactionCount: 1 },
+  { registration: 'LK20RUN', VehicleId: 304, VehicleContainer: 'VAN304', DepotId: 12, transactionCount: 3 },
 ]
 
 /** An accepted job, whose tyre is on the van. */

@@ -85,11 +85,12 @@ export async function isBehindAnother({ id, jobId, itemId, transactionType }: St
   return (await one(earlier, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions before ${id}`))) !== null
 }
 
-/** Whether the next that waits for the item says that the van has handed it on. */
-export async function isHandedOn({ id, itemId }: StockTransaction, on: Queries = database): Promise<boolean> {
-  const next = unsent(on).where('id', '>', id).where(sql`cast(itemId as integer)`, '=', Number(itemId)).orderBy('id').limit(1)
-  const movement = await one(next, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))
-  return movement?.transactionType === 'MoveItem_UnloadVehicle'
+/** Whether the item has changed vans since, and the warehouse has yet to hear of that. */
+export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database): Promise<boolean> {
+  if (transactionType === 'CreateCasing' || !Number(itemId)) return false
+  const later = unsent(on).where('id', '>', id).where(sql`cast(itemId as integer)`, '=', Number(itemId))
+    .where('transactionType', 'in', ['MoveItem_UnloadVehicle', 'MoveItem_LoadVehicle']).limit(1)
+  return (await one(later, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))) !== null
 }
 
 /** The warehouse has it, or will never have it. */

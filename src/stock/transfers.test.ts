@@ -5,6 +5,7 @@ import { device, session } from '@/device/stores'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { ProcessUploadQueue } from '@/upload/pass'
 import { forgetSignOfLife } from '@/upload/reach'
+import { ProcessJobStockCancellation } from './returns'
 import { InsertLiveStockTransaction } from './transactions'
 import {
   casingGoods, codesOf, GenerateRecipientCode, readItems, readRecipient, receiveItems, sendItems, stockGoods, type CasingCode, type StockCode,
@@ -55,11 +56,19 @@ const upload = async () => {
   expect(await rows('select * from uploadqueue')).toEqual([])
 }
 
-test.each([['the van that sends', 0], ['the van that receives', 1]] as const)('%s uploads first: the items are on the job on which they were fitted', async (_, first) => {
+async function fit(jobId: string) {
+  for (const itemId of [10007, 10015]) {
+    await InsertLiveStockTransaction({ type: itemId === 10007 ? 'MoveItem_Job' : 'MoveItem_Job_Casing', itemId, jobId, wheelPosition: 'A1' })
+  }
+}
+
+test.each([['the van that sends', 0], ['the van that receives', 1]] as const)('%s uploads first: the items are on the job on which they were fitted last', async (_, first) => {
   const recipient = readRecipient(GenerateRecipientCode())!
   useVan(0)
-  await rows(`insert into cache_vehiclestock (id, itemId, uniqueId) values (4, 10007, 710007), (5, 10008, 710008)`)
-  await rows('insert into cache_casings (itemId) values (10015)')
+  await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, jobId, wheelPosition) values (4, 10007, 710007, '50001', 'A1'), (5, 10008, 710008, null, null)`)
+  await rows(`insert into cache_casings (itemId, jobId, wheelPosition) values (10015, '50001', 'B1')`)
+  await fit('50001')
+  for (const itemId of [10007, 10015]) await ProcessJobStockCancellation({ itemId }, '50001')
   await sendItems(stockGoods, [tyre], recipient)
   await sendItems(casingGoods, [casing], recipient)
   expect(await rows('select id from cache_vehiclestock union all select itemId from cache_casings')).toEqual([[5]])
@@ -70,9 +79,7 @@ test.each([['the van that sends', 0], ['the van that receives', 1]] as const)('%
   await receiveItems(stockGoods, readItems(stockGoods, codesOf([tyre])[0]!.text))
   await receiveItems(casingGoods, [casing])
   expect(await rows('select itemId, uniqueId, stockLongDescription, jobId from cache_vehiclestock')).toEqual([[10007, 710007, 'Räd "22.5"', null]])
-  for (const itemId of [10007, 10015]) {
-    await InsertLiveStockTransaction({ type: itemId === 10007 ? 'MoveItem_Job' : 'MoveItem_Job_Casing', itemId, jobId: '50008', wheelPosition: 'A1' })
-  }
+  await fit('50008')
   const receiver = keep()
 
   for (const place of [first, 1 - first] as (0 | 1)[]) {

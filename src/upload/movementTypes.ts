@@ -10,7 +10,7 @@ import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import * as warehouse from '@/server/stockWrites'
 import { UpdateCreatedAncillaryItem } from '@/stock/addOnItems'
 import { DeleteQueuedCasingById } from '@/stock/queuedCasings'
-import { isHandedOn, UpdateAncillaryItemTransactionItemId, type StockTransaction, type StockTransactionType } from '@/stock/transactions'
+import { hasChangedVans, UpdateAncillaryItemTransactionItemId, type StockTransaction, type StockTransactionType } from '@/stock/transactions'
 import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock'
 import { ProcessItemCreateCasing } from './casingCreation'
 import { NothingToSend } from './unsent'
@@ -44,16 +44,23 @@ const toJob = ({ itemId, uniqueId, jobId, wheelPosition }: StockTransaction) =>
 const toContainer = ({ itemId, uniqueId, destination }: StockTransaction) =>
   warehouse.MoveItem({ ContainerName: destination, ItemId: itemId, uniqueId, VantroID: null, WheelPosition: null, ...fitter() })
 
+const isIn = async (container: string | null, { itemId }: StockTransaction) =>
+  (await GetAllItemsByContainer(container!)).some(({ ItemId }) => ItemId === Number(itemId))
+const isOnVan = (movement: StockTransaction) => isIn(device.get('currentVehicleContainer'), movement)
+
 /**
- * Both vans tell of an item that one has handed to the other, in any order: once it has left the one, or reached the other, its place is
- * right, and it can be on a job there.
+ * Two vans tell of an item that one has handed to the other, in any order. What a van did with it before moves it only while the warehouse
+ * has it there still: on the other van it can be on a job.
  */
-const unlessInPlace = (container: (movement: StockTransaction) => string | null, isThere: boolean) => async (movement: StockTransaction) => {
-  const items = await GetAllItemsByContainer(container(movement)!)
-  if (items.some(({ ItemId }) => ItemId === Number(movement.itemId)) !== isThere) await toContainer(movement)
+export const isOutdated = async (movement: StockTransaction) => (await hasChangedVans(movement)) && !(await isOnVan(movement))
+
+async function leaveVan(movement: StockTransaction) {
+  if (await isOnVan(movement)) await toContainer(movement)
 }
 
-const arrive = unlessInPlace(({ destination }) => destination, true)
+async function reachVan(movement: StockTransaction) {
+  if (!(await isIn(movement.destination, movement))) await toContainer(movement)
+}
 
 async function createAddOnItem({ vehicleStockId, jobId, wheelPosition, quantity }: StockTransaction) {
   const item = await one(database.selectFrom('cache_vehiclestock').select('stockId').where('id', '=', vehicleStockId),
@@ -74,9 +81,8 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   MoveItem_Job_Cancel: {
     send: toContainer, afterFailedCount: 'ProcessJobCancellationItemMovement', errorLocation: 'PushLiveStockTransaction - MoveItem_JobCancel',
   },
-  MoveItem_UnloadVehicle: { send: unlessInPlace(() => device.get('currentVehicleContainer'), false) },
-  /** From a van that has handed it on, it could be taken back from there. */
-  MoveItem_LoadVehicle: { send: async movement => ((await isHandedOn(movement)) ? undefined : arrive(movement)) },
+  MoveItem_UnloadVehicle: { send: leaveVan },
+  MoveItem_LoadVehicle: { send: reachVan },
   MoveItem_WheelPosition: {
     send: ({ itemId, jobId, wheelPosition }) =>
       warehouse.UpdateLiveStockWheelPosition({ ItemId: itemId, VantroID: jobId, WheelPosition: wheelPosition, ...van() }),

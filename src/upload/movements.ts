@@ -15,7 +15,7 @@ import {
   type StockTransaction,
 } from '@/stock/transactions'
 import { ensureAcceptance } from './acceptance'
-import { movementTypes } from './movementTypes'
+import { isOutdated, movementTypes } from './movementTypes'
 import { isUnheard, keep, keepWithItsKind, remove, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { forgetSignOfLife } from './reach'
 import { NotAccepted, NothingToSend } from './unsent'
@@ -138,7 +138,7 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
   const { transactionType, jobId } = movement
   if (!(transactionType in movementTypes) || (jobId !== null && !isServerId(jobId)) || (await isBehindAnother(movement))) return keep
   try {
-    return await PushLiveStockTransaction(movement)
+    return (await isOutdated(movement)) ? close(movement) : await PushLiveStockTransaction(movement)
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
     if (!isUnheard(error)) return tryAgain
