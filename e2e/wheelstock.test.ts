@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  choose, chooseReasons, comeBack, device, enterTyre, isHome, isUploaded, itemsIn, knownTyre, openApp, openJob, openWheel, picture, refuse, scan, signInWithVan, signOut, sql, tablet, useBrowser,
+  choose, chooseReasons, comeBack, control, device, enterTyre, isHome, isUploaded, itemsIn, knownTyre, openApp, openJob, openWheel, picture, refuse, scan, signInWithVan, signOut, sql, tablet, useBrowser,
 } from './browser'
 
 useBrowser()
@@ -155,12 +155,23 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await sql(page, `insert into photos (jobid, type, image, synced) values (?, 'VehicleReg', 'data:', 'true')`, [jobId])
   await page.evaluate(() => window.brenlow.openPage('wheelposition'))
   await page.click('#all.shown #button_cancel')
+  await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400, times: 4 })
   await page.click('#all.shown #button_send')
   await page.click('#button_areyousure_complete_yes')
   // The tyre that was taken for the job goes back to the van.
   await page.getByText('There is stock allocated for this job that has not been fitted.').waitFor()
   await page.getByRole('button', { name: 'Yes' }).click()
   await isHome(page)
+  await refuse(page, 'This job has been placed on hold.')
   await isUploaded(page)
   expect([await inWarehouse(page), await sql(page, 'select casingSerialNumber from cache_casings where casingBarcode = ?', [barcode])]).toEqual([[], [{ casingSerialNumber: '3' }]])
+
+  await openJob(page, jobId)
+  await openWheel(page, 'A1')
+  await page.locator('#table_stockadded tbody .button').click()
+  await page.click('#button_areyousure_deletestock_yes')
+  await page.getByText('already sold this with the job').waitFor()
+  await picture(page, 'wheelstock-sold')
+  await refuse(page, 'already sold this with the job')
+  await page.getByText('No stock to display...').waitFor()
 })

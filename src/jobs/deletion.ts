@@ -1,11 +1,16 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
+import { CancelLiveStock } from '@/stock/returns'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 
-/** With its work items, photos and drafts, and the reports of the way to it: if it is allocated again, that is another way. */
+/**
+ * With its work items, photos and drafts, and the reports of the way to it: if it is allocated again, that is another way.
+ * Its stock goes back to the van.
+ */
 export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
+    await CancelLiveStock(jobId, tx)
     await DeleteQueuedFitterStatusUpdate(jobId, tx)
     await run(tx.deleteFrom('jobs').where('id', '=', jobId),
       failure('DeleteJob_ForJobId', 'Failed to delete job entry', 204))

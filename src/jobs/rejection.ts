@@ -2,7 +2,6 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { DeleteJobStockDepotsByJobId } from '@/stock/requests'
-import { RejectLiveStock } from '@/stock/returns'
 import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { currentJob } from './currentJob'
@@ -22,16 +21,12 @@ export interface Rejection {
   comments: string
 }
 
-/**
- * The job leaves the device, and the van gets its stock back. The queue tells the server why; there is nothing to tell where it
- * has been told already.
- */
+/** The job leaves the device. The queue tells the server why, unless it has been told already. */
 export const markJobRejected = (jobId: string, untold: Rejection | null, settings: CompanySettings, on: Queries = database) =>
   transaction(async tx => {
     const isLive = usesLiveStock(settings)
-    await RejectLiveStock(jobId, tx)
+    await DeleteJob_ForJobId(jobId, tx)
     if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, tx)
     if (untold) await AddQueuedStatusUpdate(jobId, JobStatus.Rejected, { ...untold, transactionCount: isLive ? storedTransactionCount() : null }, tx)
-    await DeleteJob_ForJobId(jobId, tx)
     await DeleteJobStockDepotsByJobId(jobId, tx)
   }, on)

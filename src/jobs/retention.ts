@@ -16,7 +16,7 @@ function expiry() {
 }
 
 interface JobRecords {
-  table: 'photos' | 'workitems' | 'drafts' | 'livestock_transactions' | 'cache_vehiclestock' | 'cache_requeststock' | 'cache_jobstockdepots'
+  table: 'photos' | 'workitems' | 'drafts' | 'livestock_transactions' | 'cache_vehiclestock' | 'queue_casings' | 'cache_requeststock' | 'cache_jobstockdepots'
   location: string
   told: string
 }
@@ -29,6 +29,7 @@ const work: JobRecords[] = [
 const stock: JobRecords[] = [
   { table: 'livestock_transactions', location: 'ClearCompletedLiveStockTransactions', told: 'livestock transactions' },
   { table: 'cache_vehiclestock', location: 'ClearCompletedStock', told: 'vehicle stock' },
+  { table: 'queue_casings', location: 'ClearCompletedCasings', told: 'casings' },
   { table: 'cache_requeststock', location: 'ClearCompletedRequests', told: 'requests' },
   { table: 'cache_jobstockdepots', location: 'ClearCompletedJobStockDepots', told: 'stock locations' },
 ]

@@ -62,6 +62,7 @@ async function newDay() {
   useBackOffice()
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
   useCreated()
+  for (const { jobId } of vans) await rows('insert into jobs (id) values (?)', jobId)
   databases = new Map(vans.map(van => [van, keep()]))
   await on(vans[0], () => rows('insert into cache_vehiclestock (itemId, uniqueId) values (?, ?)', itemId, tyre.uId))
 }

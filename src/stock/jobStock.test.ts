@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
 import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from './jobStock'
-import { CancelLiveStock, ProcessJobStockCancellation, RejectLiveStock, returnToVan, returnUnfittedTyres } from './returns'
+import { CancelLiveStock, ProcessJobStockCancellation, returnToVan, returnUnfittedTyres } from './returns'
 
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
@@ -26,17 +26,16 @@ const returned = [
   ['MoveItem_Job_Cancel', 503, 903, 3, 'VAN-7', null, 41], ['MoveItem_Job_RemoveNonStock', 504, 0, 4, 'VAN-7', null, 41],
 ]
 
-test.each([['rejected', RejectLiveStock], ['cancelled', CancelLiveStock]])(
-  'the stock of a %s job goes back to the van, its casings too; add-on items wait for the warehouse', async (_, giveBack) => {
-    await giveBack('7')
-    expect(await told()).toEqual([...returned, ['MoveItem_Job_Cancel', 601, null, 601, 'VAN-7', null, 41]])
-    expect(await jobs()).toEqual([null, null, null, '7', '8', null])
-    expect(await rows('select jobId, wheelPosition from cache_casings')).toEqual([[null, null]])
-    // Should the fitter get the job again, no casing is made of tyres that he then leaves on.
-    expect(await rows('select id from queue_casings')).toEqual([[72]])
-    await giveBack('7')
-    expect(await told()).toHaveLength(5)
-  })
+test('the stock of a job that is given up goes back to the van, its casings too; add-on items wait for the warehouse', async () => {
+  await CancelLiveStock('7')
+  expect(await told()).toEqual([...returned, ['MoveItem_Job_Cancel', 601, null, 601, 'VAN-7', null, 41]])
+  expect(await jobs()).toEqual([null, null, null, '7', '8', null])
+  expect(await rows('select jobId, wheelPosition from cache_casings')).toEqual([[null, null]])
+  // Should the fitter get the job again, no casing is made of tyres that he then leaves on.
+  expect(await rows('select id from queue_casings')).toEqual([[72]])
+  await CancelLiveStock('7')
+  expect(await told()).toHaveLength(5)
+})
 
 test('what is taken off a wheel goes back if it was fitted there, whatever its row is called by now', async () => {
   await rows(`update cache_vehiclestock set id = 90, jobInitiated = 'true', workitemId = 4, quantity = 2 where id = 1`)
@@ -60,7 +59,7 @@ test('what was picked for the whole job stays with it, and removed tyres become 
   ])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 6')).toEqual([['7', 'N/A']])
 
-  await returnToVan('7', { id: 6, itemId: 506, uniqueId: 906, isAncillaryStock: 'false' })
+  await returnToVan('7', [{ id: 6, itemId: 506, uniqueId: 906, stockCode: null, isAncillaryStock: 'false' }])
   expect((await told()).at(-1)).toEqual(['MoveItem_Job_Cancel', 506, 906, 6, 'VAN-7', null, 41])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 6')).toEqual([[null, null]])
 })

@@ -12,7 +12,8 @@ export const WHOLE_JOB = 'N/A'
 export async function ProcessCasingsToSend(jobId: string, settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings)) return
   await transaction(async tx => {
-    for (const { id } of await GetQueuedCasingByJobId(jobId, tx)) await CreateCasingTransaction(id, jobId, tx)
+    const queued = await GetQueuedCasingByJobId(jobId, tx)
+    for (const { id } of queued.filter(({ sent }) => sent === 'false')) await CreateCasingTransaction(id, jobId, tx)
   }, on)
 }
 

@@ -49,9 +49,9 @@ export async function UpdateWMSWheelPositions(jobId: string, moves: readonly Sto
     for (const { from, to } of moves.filter((move, place) => move.from && place === moves.findIndex(({ from }) => from === move.from))) {
       const isThere = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
       for (const { id } of queuedCasings.filter(isThere)) await (to === null ? DeleteQueuedCasingById(id, tx) : moveQueuedCasing(id, to, tx))
-      for (const item of [...vanStock, ...casings, ...addOnItems].filter(isThere)) {
-        await (to === null ? returnToVan(jobId, item, tx) : moveToWheel(jobId, item, to, tx))
-      }
+      const items = [...vanStock, ...casings, ...addOnItems].filter(isThere)
+      if (to === null) await returnToVan(jobId, items, tx)
+      else for (const item of items) await moveToWheel(jobId, item, to, tx)
     }
   }, on)
 }

@@ -31,7 +31,9 @@ export const UpdateQueuedCasingByWheelPositionAndJob = (
   run(on.updateTable('queue_casings').set(change).where('jobId', '=', jobId).where('wheelPosition', '=', wheelPosition),
     timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'))
 
-const ofJob = (jobId: string, on: Queries) => on.selectFrom('queue_casings').selectAll().where('jobId', '=', jobId).orderBy('id')
+/** Those that the warehouse has made come last. */
+const ofJob = (jobId: string, on: Queries) =>
+  on.selectFrom('queue_casings').selectAll().where('jobId', '=', jobId).orderBy('sent').orderBy('id')
 
 export const GetQueuedCasingByJobId = (jobId: string, on: Queries = database) =>
   all(ofJob(jobId, on), timedFailure('GetQueuedCasingByJobId', 'Failed to get queued casings'))
@@ -40,6 +42,17 @@ export const GetQueuedCasingByJobIdAndWheelPosition = (jobId: string, wheelPosit
   one(ofJob(jobId, on).where('wheelPosition', '=', wheelPosition),
     timedFailure('GetQueuedCasingByJobIdAndWheelPosition', 'Failed to get queued casings'))
 
+/** One that the warehouse has made stays: should the server give the job back, none is made of the same tyre again. */
 export const DeleteQueuedCasingById = (id: number, on: Queries = database) =>
-  run(on.deleteFrom('queue_casings').where('id', '=', id),
+  run(on.deleteFrom('queue_casings').where('id', '=', id).where('sent', '=', 'false'),
     timedFailure('DeleteQueuedCasingById', 'Failed to delete casing from queue_casings'))
+
+/** The warehouse has made it. */
+export const SetQueuedCasingSent = (id: number, on: Queries = database) =>
+  run(on.updateTable('queue_casings').set({ sent: 'true' }).where('id', '=', id),
+    timedFailure('SetQueuedCasingSent', 'Failed to update queue_casing record'))
+
+/** The job is over. */
+export const DeleteQueuedCasingsByJobId = (jobId: string, on: Queries = database) =>
+  run(on.deleteFrom('queue_casings').where('jobId', '=', jobId),
+    timedFailure('DeleteQueuedCasingsByJobId', 'Failed to delete casing from queue_casings'))

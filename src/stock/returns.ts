@@ -1,9 +1,12 @@
+import { alert } from '@/device/prompts'
 import { device } from '@/device/stores'
-import { database, transaction, type Queries } from '@/database/connection'
-import { GetFittedCasingsByJobId, UpdateFittedCasingJobIdAndPosition } from './casings'
-import { DeleteQueuedCasingById, GetQueuedCasingByJobId } from './queuedCasings'
-import { InsertLiveStockTransaction } from './transactions'
-import { ClearJobDataFromStockItem } from './vanStock'
+import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
+import { orNone } from '@/database/text'
+import { DeleteCasingByItemId, GetFittedCasingsByJobId, UpdateFittedCasingJobIdAndPosition } from './casings'
+import { DeleteQueuedCasingsByJobId } from './queuedCasings'
+import { isSold } from './sold'
+import { callOffJob, InsertLiveStockTransaction } from './transactions'
+import { ClearJobDataFromStockItem, DeleteVehicleStockById } from './vanStock'
 import {
   GetAddedAncillaryStockByJobId, GetJobStockByJobId, GetUnassignedAllocatedTyreStockByJobId, type VanStockItem,
 } from './vanStockReads'
@@ -11,7 +14,9 @@ import {
 type Casing = Awaited<ReturnType<typeof GetFittedCasingsByJobId>>[number]
 
 /** A row of the van's stock, an add-on item or a customer's casing. */
-export type JobItem = Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId' | 'isAncillaryStock'> | Pick<Casing, 'itemId' | 'casingStockId'>
+export type JobItem =
+  | Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId' | 'stockCode' | 'isAncillaryStock'>
+  | Pick<Casing, 'itemId' | 'casingStockId' | 'casingStockCode'>
 
 /** What the job has at its wheels and as a whole. */
 export const readJobStock = async (jobId: string, on: Queries) => ({
@@ -21,42 +26,53 @@ export const readJobStock = async (jobId: string, on: Queries) => ({
 })
 
 /** It is free on the van, and the warehouse hears of it. An add-on item stays until the warehouse has taken it off the job. */
-export const returnToVan = (jobId: string, item: JobItem, on: Queries = database) =>
-  transaction(async tx => {
-    const back = { jobId, itemId: item.itemId, destination: device.get('currentVehicleContainer') }
-    if ('casingStockId' in item) {
-      await UpdateFittedCasingJobIdAndPosition(null, item.itemId!, null, tx)
-      return InsertLiveStockTransaction({ ...back, type: 'MoveItem_Job_Cancel', vehicleStockId: Number(item.itemId) }, tx)
-    }
-    const isAddOn = item.isAncillaryStock === 'true'
-    if (!isAddOn) await ClearJobDataFromStockItem(item.id, tx)
-    const type = isAddOn ? 'MoveItem_Job_RemoveNonStock' : 'MoveItem_Job_Cancel'
-    await InsertLiveStockTransaction({ ...back, type, uniqueId: item.uniqueId, vehicleStockId: item.id }, tx)
-  }, on)
+async function freeItem(jobId: string, item: JobItem, tx: Queries) {
+  const back = { jobId, itemId: item.itemId, destination: device.get('currentVehicleContainer') }
+  if ('casingStockId' in item) {
+    await UpdateFittedCasingJobIdAndPosition(null, item.itemId!, null, tx)
+    return InsertLiveStockTransaction({ ...back, type: 'MoveItem_Job_Cancel', vehicleStockId: Number(item.itemId) }, tx)
+  }
+  const isAddOn = item.isAncillaryStock === 'true'
+  if (!isAddOn) await ClearJobDataFromStockItem(item.id, tx)
+  const type = isAddOn ? 'MoveItem_Job_RemoveNonStock' : 'MoveItem_Job_Cancel'
+  await InsertLiveStockTransaction({ ...back, type, uniqueId: item.uniqueId, vehicleStockId: item.id }, tx)
+}
 
-/** All of it, in this order, or nothing. */
-const returnAll = (jobId: string, read: (tx: Queries) => Promise<readonly JobItem[]>, on: Queries) =>
+const removeItem = (item: JobItem, tx: Queries) =>
+  'casingStockId' in item ? DeleteCasingByItemId(Number(item.itemId), tx) : DeleteVehicleStockById(item.id, tx)
+
+/** They leave the job for the van, all or none. What is sold is not free there again: the fitter is told. */
+export const returnToVan = (jobId: string, items: readonly JobItem[], on: Queries = database) =>
   transaction(async tx => {
-    for (const item of await read(tx)) await returnToVan(jobId, item, tx)
+    const sold: string[] = []
+    for (const item of items) {
+      if (await isSold(item.itemId, tx)) {
+        sold.push(orNone('casingStockId' in item ? item.casingStockCode : item.stockCode))
+        await removeItem(item, tx)
+      } else await freeItem(jobId, item, tx)
+    }
+    if (!sold.length) return
+    const told = `The warehouse has already sold this with the job, and does not take it back: ${sold.join(', ')}.`
+    whenCommitted(() => void alert(`${told} Please tell the office.`))
   }, on)
 
 /** The van gets back all that the job had of it, and the casings. Of the tyres that came off the warehouse makes none. */
 export const CancelLiveStock = (jobId: string, on: Queries = database) =>
-  returnAll(jobId, async tx => {
-    for (const { id } of await GetQueuedCasingByJobId(jobId, tx)) await DeleteQueuedCasingById(id, tx)
+  transaction(async tx => {
+    await callOffJob(jobId, tx)
+    await DeleteQueuedCasingsByJobId(jobId, tx)
     const { vanStock, addOnItems, casings } = await readJobStock(jobId, tx)
-    return [...vanStock, ...addOnItems, ...casings]
+    await returnToVan(jobId, [...vanStock, ...addOnItems, ...casings], tx)
   }, on)
-
-export const RejectLiveStock = CancelLiveStock
 
 /** Tyres that the completed job did not need. */
 export const returnUnfittedTyres = (jobId: string, on: Queries = database) =>
-  returnAll(jobId, tx => GetUnassignedAllocatedTyreStockByJobId(jobId, tx), on)
+  transaction(async tx => returnToVan(jobId, await GetUnassignedAllocatedTyreStockByJobId(jobId, tx), tx), on)
 
 /** One that is taken off a wheel. What was only chosen on the screen has left the van for nobody. */
 export const ProcessJobStockCancellation = ({ itemId }: Pick<JobItem, 'itemId'>, jobId: string, on: Queries = database) =>
-  returnAll(jobId, async tx => {
+  transaction(async tx => {
     const { vanStock, casings } = await readJobStock(jobId, tx)
-    return [...vanStock, ...casings].filter(held => held.itemId === itemId && held.wheelPosition !== null)
+    const items = [...vanStock, ...casings].filter(held => held.itemId === itemId && held.wheelPosition !== null)
+    await returnToVan(jobId, items, tx)
   }, on)

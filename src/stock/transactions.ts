@@ -6,6 +6,7 @@ import { logInfo, timedFailure, timedStatement } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
+import { isSold } from './sold'
 
 export type StockTransactionType =
   | 'MoveItem_Job' | 'MoveItem_WheelPosition' | 'MoveItem_Job_Cancel' | 'MoveItem_Job_NonStock' | 'MoveItem_Job_RemoveNonStock'
@@ -45,7 +46,8 @@ export const CreateCasingTransaction = (queuedCasingId: number, jobId: string, o
 
 async function insert({ type, ...movement }: StockMovement, [location, description]: readonly [string, string], on: Queries) {
   const transactionCount = storedTransactionCount()
-  await transaction(async tx => {
+  const isTold = await transaction(async tx => {
+    if (type !== 'CreateCasing' && (await isSold(movement.itemId, tx))) return false
     const row = tx.insertInto('livestock_transactions')
       .values({ ...movement, transactionType: type, createdDate: localDateTimeText(), transactionCount })
       .returning('id')
@@ -53,7 +55,9 @@ async function insert({ type, ...movement }: StockMovement, [location, descripti
       location, description, code: 205, details: error => `${JSON.stringify({ type, ...movement })}| ${timedStatement(error)}`,
     })
     await AddQueueItem({ type: 'LiveStockTransaction', jobId: movement.jobId ?? null, itemId: stored!.id }, tx)
+    return true
   }, on)
+  if (!isTold) return
   void logInfo({
     file: 'datacommon',
     location,
@@ -86,7 +90,7 @@ export async function isBehindAnother({ id, jobId, itemId, transactionType }: St
 }
 
 /** Whether the item has changed vans since, and the warehouse has yet to hear of that. */
-export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database): Promise<boolean> {
+export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database) {
   if (transactionType === 'CreateCasing' || !Number(itemId)) return false
   const later = unsent(on).where('id', '>', id).where(sql`cast(itemId as integer)`, '=', Number(itemId))
     .where('transactionType', 'in', ['MoveItem_UnloadVehicle', 'MoveItem_LoadVehicle']).limit(1)
@@ -116,6 +120,17 @@ const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
 /** What was done with these rows of the van's stock. Casings, which have no unique id, number otherwise. */
 export const ProcessLiveStockTransactionCancellation = (stock: readonly { id: number }[], on: Queries = database) =>
   callOff(sql`vehicleStockId in (${sql.join(stock.map(({ id }) => id))}) and uniqueId is not null`, on)
+
+/** They put something on a job, make casings of its tyres or sell what it has. */
+const ofJob = [
+  'MoveItem_Job', 'MoveItem_WheelPosition', 'MoveItem_Job_Casing', 'MoveItem_Job_NonStock', 'CreateCasing', 'CompleteInvoice',
+] as const satisfies StockTransactionType[]
+
+export const needsJob = ({ transactionType }: StockTransaction) => (ofJob as readonly string[]).includes(transactionType)
+
+/** The job is over. */
+export const callOffJob = (jobId: string, on: Queries = database) =>
+  callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(ofJob)})`, on)
 
 /** The fitter gets a completed job back: what ends it at the warehouse comes with the next completion. */
 export const callOffCompletion = (jobId: string, on: Queries = database) =>

@@ -57,6 +57,7 @@ const upload = async () => {
 }
 
 async function fit(jobId: string) {
+  await rows('insert into jobs (id) values (?)', jobId)
   for (const itemId of [10007, 10015]) {
     await InsertLiveStockTransaction({ type: itemId === 10007 ? 'MoveItem_Job' : 'MoveItem_Job_Casing', itemId, jobId, wheelPosition: 'A1' })
   }

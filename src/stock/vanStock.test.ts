@@ -34,13 +34,13 @@ test('the van\'s stock and casings become what the warehouse has', async () => {
   ])
   const texts = ['T-7', `Tyre 22.5" O'Dell`, 'null']
   expect(await van()).toEqual([
-    [2, 1, 1001, 7, ...texts, '88', 'T', ...product, '57', 'A1', 'true', null, 1, 'false'],
-    [3, 3, 1003, 7, ...texts, null, null, 3, ...none.slice(1), null, null, null, null, 1, 'false'],
+    [2, 1, 1001, 7, ...texts, '88', 'T', ...product, '57', 'A1', 'true', null, 1, 'false', null],
+    [3, 3, 1003, 7, ...texts, null, null, 3, ...none.slice(1), null, null, null, null, 1, 'false', null],
   ])
   expect(await casings()).toEqual([
-    [2, 7, ...texts, '900', 'S1', 12, 12, '57', '', ...product, '88'],
-    [4, 7, ...texts, 'null', 'null', 12, 13, null, null, ...none, null],
-    [5, 7, ...texts, 'null', 'null', null, null, null, null, ...none, null],
+    [2, 7, ...texts, '900', 'S1', 12, 12, '57', '', ...product, '88', null],
+    [4, 7, ...texts, 'null', 'null', 12, 13, null, null, ...none, null, null],
+    [5, 7, ...texts, 'null', 'null', null, null, null, null, ...none, null, null],
   ])
   expect(await rows('select file, location, description, errorcode, iserror from log')).toEqual([
     ['datacommon', 'UpdateCache_VehicleStock', 'Queuing Vehicle Stock Deletion', 0, 'false'],

@@ -9,17 +9,25 @@ import { PushStatusUpdate } from '@/server/statusUpdates'
 import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import * as warehouse from '@/server/stockWrites'
 import { UpdateCreatedAncillaryItem } from '@/stock/addOnItems'
-import { DeleteQueuedCasingById } from '@/stock/queuedCasings'
-import { hasChangedVans, UpdateAncillaryItemTransactionItemId, type StockTransaction, type StockTransactionType } from '@/stock/transactions'
+import { DeleteQueuedCasingById, SetQueuedCasingSent } from '@/stock/queuedCasings'
+import { markSold } from '@/stock/sold'
+import {
+  hasChangedVans, UpdateAncillaryItemTransactionItemId, type StockTransaction, type StockTransactionType,
+} from '@/stock/transactions'
 import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock'
 import { ProcessItemCreateCasing } from './casingCreation'
 import { NothingToSend } from './unsent'
 
+/** The warehouse has a movement, perhaps from an earlier attempt: then there is no answer. */
+export interface Heard {
+  answer?: unknown
+}
+
 interface MovementType {
   /** Tells the warehouse. */
   send: (movement: StockTransaction) => Promise<unknown>
-  /** What else changes on the device. There is no answer where the warehouse had heard of it before, or will not have it. */
-  follows?: (movement: StockTransaction, tx: Queries, answer?: unknown) => Promise<unknown>
+  /** What else changes on the device with its end. */
+  follows?: (movement: StockTransaction, tx: Queries, heard: Heard | null) => Promise<unknown>
   /** The warehouse has to have the job's acceptance first. */
   needsAcceptance?: true
   /** The same only after a failed read of the count. From then on the log knows it by this name. */
@@ -49,10 +57,11 @@ const isIn = async (container: string | null, { itemId }: StockTransaction) =>
 const isOnVan = (movement: StockTransaction) => isIn(device.get('currentVehicleContainer'), movement)
 
 /**
- * Two vans tell of an item that one has handed to the other, in any order. What a van did with it before moves it only while the warehouse
- * has it there still: on the other van it can be on a job.
+ * Two vans tell of an item that one has handed to the other, in any order. What a van did with it before moves it only while
+ * the warehouse has it there still: on the other van it can be on a job.
  */
-export const isOutdated = async (movement: StockTransaction) => (await hasChangedVans(movement)) && !(await isOnVan(movement))
+export const isOutdated = async (movement: StockTransaction) =>
+  (await hasChangedVans(movement)) && !(await isOnVan(movement))
 
 async function leaveVan(movement: StockTransaction) {
   if (await isOnVan(movement)) await toContainer(movement)
@@ -90,10 +99,11 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   },
   MoveItem_Job_NonStock: {
     send: createAddOnItem,
-    async follows({ vehicleStockId }, tx, itemId?: unknown) {
-      if (itemId === undefined) return
-      await UpdateCreatedAncillaryItem(vehicleStockId!, itemId as number, tx)
-      await UpdateAncillaryItemTransactionItemId(itemId as number, vehicleStockId!, tx)
+    async follows({ vehicleStockId }, tx, heard) {
+      if (heard?.answer === undefined) return
+      const itemId = heard.answer as number
+      await UpdateCreatedAncillaryItem(vehicleStockId!, itemId, tx)
+      await UpdateAncillaryItemTransactionItemId(itemId, vehicleStockId!, tx)
     },
     afterFailedCount: 'ProcessAncillaryItemCreation',
   },
@@ -104,10 +114,11 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   },
   CreateCasing: {
     send: ({ itemId }) => ProcessItemCreateCasing(Number(itemId)),
-    async follows({ itemId }, tx, casing?: unknown) {
+    async follows({ itemId }, tx, heard) {
+      if (!heard) return DeleteQueuedCasingById(Number(itemId), tx)
       // One that is here already, as after a refresh of the van's stock, stays as it is.
-      if (casing) await InsertCasing_FromOstiv(casing as WarehouseItem, tx).catch(() => {})
-      await DeleteQueuedCasingById(Number(itemId), tx)
+      if (heard.answer) await InsertCasing_FromOstiv(heard.answer as WarehouseItem, tx).catch(() => {})
+      await SetQueuedCasingSent(Number(itemId), tx)
     },
   },
   AcceptJob: {
@@ -122,6 +133,7 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   },
   CompleteInvoice: {
     send: async ({ jobId }) => warehouse.CompleteInvoice(jobId!, await GetJobTypeByJobId(jobId!)),
+    follows: async ({ jobId }, tx, heard) => (heard ? markSold(jobId!, tx) : undefined),
     needsAcceptance: true, location: 'ProcessInvoiceCompletion', blamesCount: true,
   },
   RejectInvoice: {

@@ -99,7 +99,7 @@ test.each(types.flatMap(type => Object.entries(answers).map(([answer, row]) => [
 
 const held = async () => ({
   stock: await rows('select id, itemId from cache_vehiclestock order by id'),
-  casings: [...await rows('select itemId from cache_casings'), ...await rows('select id from queue_casings')].flat(),
+  casings: [...await rows('select itemId from cache_casings'), ...await rows(`select id from queue_casings where sent = 'false'`)].flat(),
 })
 const before = { stock: [[1, 10002], [2, 0], [3, 10009]], casings: [5] }
 
@@ -115,7 +115,7 @@ test.each<[StockTransactionType, object, object]>([
   await rows('delete from cache_vehiclestock')
   await rows('delete from cache_casings')
   await rows(`insert into cache_vehiclestock (id, itemId, stockId) values (1, 10002, 1), (2, 0, 50170), (3, 10009, 50171)`)
-  await rows('insert or ignore into queue_casings (id, jobId) values (5, ?)', jobId)
+  await rows('insert or replace into queue_casings (id, jobId) values (5, ?)', jobId)
   await control('answers', { path: pathOf(type), status: 409 })
   await record(type, 0)
   await run()
@@ -150,7 +150,7 @@ test('what can never be sent holds nothing up', async () => {
   await run()
   expect(await queued()).toEqual([])
   expect(await rows(`select description from log where iserror = 'true'`)).toHaveLength(4)
-  expect((await calls()).filter(call => call === 'MoveItem')).toHaveLength(1)
+  expect(await calls()).not.toContain('MoveItem')
 })
 
 test('behind a movement that stays wait those of its job and its item; all else has its turn', async () => {
@@ -211,6 +211,7 @@ test('an item that was received and handed on is not taken back from the van tha
 
 test('a movement waits until the server has its job', async () => {
   const temporary = await AddNewJobToUploadQueue({ jobTypeId: 1, fleetId: 100, vehicleId: '10001', location: 'Yard', startedDate: 5 })
+  await rows('insert into jobs (id) values (?)', temporary)
   await rows(`update uploadqueue set holdinqueue = 'true'`)
   await record('MoveItem_Job', count, { jobId: temporary })
   await record('MoveItem_UnloadVehicle')

@@ -6,16 +6,18 @@ import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import { isServerId, wholeNumber } from '@/database/text'
 import { isToDo } from '@/jobs/lists'
+import { CheckIfJobExists } from '@/jobs/lookups'
 import { UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { CallFailed } from '@/server/failures'
 import { stockFailureText } from '@/server/stock'
 import { sendAgainOnConflict, WriteFailed } from '@/server/stockWrites'
+import { CancelLiveStock } from '@/stock/returns'
 import {
-  GetUnsentLiveStockTransaction, GetUnsentLiveStockTransactions, isBehindAnother, storedTransactionCount, UpdateStockTransactionSentStatus,
+  GetUnsentLiveStockTransaction, GetUnsentLiveStockTransactions, isBehindAnother, needsJob, storedTransactionCount, UpdateStockTransactionSentStatus,
   type StockTransaction,
 } from '@/stock/transactions'
 import { ensureAcceptance } from './acceptance'
-import { isOutdated, movementTypes } from './movementTypes'
+import { isOutdated, movementTypes, type Heard } from './movementTypes'
 import { isUnheard, keep, keepWithItsKind, remove, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { forgetSignOfLife } from './reach'
 import { NotAccepted, NothingToSend } from './unsent'
@@ -23,16 +25,16 @@ import { NotAccepted, NothingToSend } from './unsent'
 const file = 'backgroundupload'
 
 /** It leaves the queue, with all that it changes here. */
-const close = (movement: StockTransaction, answer?: unknown, also?: (tx: Queries) => unknown) =>
+const close = (movement: StockTransaction, heard: Heard | null, also?: (tx: Queries) => unknown) =>
   remove(async tx => {
     await UpdateStockTransactionSentStatus(movement, tx)
-    await movementTypes[movement.transactionType].follows?.(movement, tx, answer)
+    await movementTypes[movement.transactionType].follows?.(movement, tx, heard)
     await also?.(tx)
   })
 
 /** The warehouse will never have it. What it has instead comes with the next refresh of the van's stock. */
 const closeRefused = (movement: StockTransaction, error: CallFailed) =>
-  close(movement, undefined, () => whenCommitted(() => void alert(stockFailureText(error))))
+  close(movement, null, () => whenCommitted(() => void alert(stockFailureText(error))))
 
 /** What was sent was refused, and by the warehouse itself. */
 const isFinal = (error: CallFailed) =>
@@ -50,7 +52,7 @@ function catchUp(count: number, location: string) {
 
 /** The warehouse had heard of it before: the answer was lost. */
 const closePlayed = (movement: StockTransaction, count: number, location: string, countLocation: string) =>
-  close(movement, undefined, async tx => {
+  close(movement, {}, async tx => {
     const isLast = await GetUnsentLiveStockTransactions(tx).then(waiting => !waiting.length, () => false)
     whenCommitted(() => {
       void logInfo({
@@ -64,7 +66,7 @@ const closePlayed = (movement: StockTransaction, count: number, location: string
 
 /** A job that the fitter has begun stays his until he ends it. */
 const closeLostJob = (movement: StockTransaction) =>
-  close(movement, undefined, async tx => {
+  close(movement, null, async tx => {
     const jobId = movement.jobId!
     const job = await one(tx.selectFrom('jobs').select('id').where('id', '=', jobId).where(isToDo),
       failure('PushLiveStockTransaction - AcceptInvoice', `Failed to find job ${jobId}`, 203, file))
@@ -79,7 +81,7 @@ async function judge(movement: StockTransaction, error: WriteFailed, name?: stri
   const { blamesCount, hasLostJob, wantsGone, ...own } = movementTypes[movement.transactionType]
   const location = name ?? own.location ?? `PushLiveStockTransaction - ${movement.transactionType}`
   if (await hasLostJob?.(movement.jobId!, status)) return closeLostJob(movement)
-  if (wantsGone && isFinal(error) && status !== 400) return close(movement)
+  if (wantsGone && isFinal(error) && status !== 400) return close(movement, null)
 
   const stamped = wholeNumber(movement.transactionCount)
   if (status === 409 && stamped !== null && count > stamped) {
@@ -107,11 +109,11 @@ async function PushLiveStockTransaction(movement: StockTransaction, name?: strin
   const { send, needsAcceptance, afterFailedCount } = movementTypes[transactionType]
   try {
     if (needsAcceptance || name) await ensureAcceptance(jobId!, file, `PushLiveStockTransaction - ${transactionType}`)
-    return close(movement, await sendAgainOnConflict(() => send(movement)))
+    return close(movement, { answer: await sendAgainOnConflict(() => send(movement)) })
   } catch (error) {
     if (error instanceof NothingToSend) {
       tellGone(error.message)
-      return close(movement)
+      return close(movement, null)
     }
     // A conflict on the way says nothing of the movement itself.
     if (error instanceof NotAccepted && isFinal(error.failed)) return closeRefused(movement, error.failed)
@@ -137,8 +139,10 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
   }
   const { transactionType, jobId } = movement
   if (!(transactionType in movementTypes) || (jobId !== null && !isServerId(jobId)) || (await isBehindAnother(movement))) return keep
+  // The office has cancelled the job while it was open here: what was put on it since goes back too.
+  if (needsJob(movement) && !(await CheckIfJobExists(jobId!))) return remove(tx => CancelLiveStock(jobId!, tx))
   try {
-    return (await isOutdated(movement)) ? close(movement) : await PushLiveStockTransaction(movement)
+    return (await isOutdated(movement)) ? close(movement, null) : await PushLiveStockTransaction(movement)
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
     if (!isUnheard(error)) return tryAgain
@@ -150,5 +154,5 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
 /** For a day the warehouse had no use for it, or its job is gone: nothing behind it waits for ever. */
 export async function refuseLiveStockTransaction({ itemid }: QueuedItem): Promise<Outcome> {
   const movement = await GetUnsentLiveStockTransaction(itemid!)
-  return movement ? close(movement) : remove()
+  return movement ? close(movement, null) : remove()
 }

@@ -5,7 +5,6 @@ import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
 import { one } from '@/database/query'
 import { isServerId } from '@/database/text'
-import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import {
   SetJobCompletionDate, UpdateJobStatus_ForJobId, UpdateJobSyncedStatus_ForJobId,
   UpdateLocalJobDetails_PostSend,
@@ -19,7 +18,7 @@ import { sentVehicleId, vehicleState } from './newVehicles'
 import { isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
-import { forgetInspections, giveWorkBack } from './refusedJobs'
+import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJobs'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
 import { AddQueuedStatusUpdate, DropStatusUpdates } from './statusUpdates'
@@ -48,7 +47,7 @@ function closedOnServer(item: QueuedItem, status: number): Outcome {
     return settled(item, async tx => {
       await DropStatusUpdates(jobId, tx)
       await forgetInspections(jobId, tx)
-      await DeleteJob_ForJobId(jobId, tx)
+      await deleteCancelledJob(jobId, tx)
     })
   }
   log('UploadQueuedJob', `Job ${jobId} complete in Korvel. Setting completed status on tablet`, told)

@@ -88,7 +88,7 @@ export const cacheTables = {
     id: number, itemId: any, uniqueId: any, stockId: any, stockCode: text, stockLongDescription: text, barcode: text,
     otcRef: any, stockType: text, ...product,
     jobId: text, wheelPosition: text, jobInitiated: flag, workitemId: number, quantity: or(number, 1),
-    isAncillaryStock: or(flag, 'false'),
+    isAncillaryStock: or(flag, 'false'), isSold: flag,
   }),
   cache_requeststock: numbered({
     requestId: number, jobId: text, origin: text, stockCode: text, stockLongDescription: text, stockId: any,
@@ -103,7 +103,7 @@ export const cacheTables = {
   cache_ancillarystock: numbered({ stockId: number, workItemTypeId: number, stockCode: text, stockLongDescription: text }),
   cache_casings: keyed({
     itemId: any, casingStockId: any, casingStockCode: text, casingDescription: text, casingBarcode: text, casingBarcodeId: any,
-    casingSerialNumber: text, fleetId: any, ledgerFleetId: any, jobId: text, wheelPosition: text, ...product, otcRef: any,
+    casingSerialNumber: text, fleetId: any, ledgerFleetId: any, jobId: text, wheelPosition: text, ...product, otcRef: any, isSold: flag,
   }),
   cache_casingstockids: keyed({ stockId: any, size: text, description: text }),
   cache_wmscasingdestinations: numbered({ casingDestinationId: number }),

@@ -11,7 +11,6 @@ import { CallFailed } from '@/server/failures'
 import { isJobAllocated } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
 import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
-import { RejectLiveStock } from '@/stock/returns'
 
 export type Outcome =
   /** The job has left the device, and its row the list. It was no longer the fitter's, or the server knows or will. */
@@ -60,7 +59,6 @@ export async function RejectJob(jobId: string, rejection: Rejection, settings: C
     await leave(jobId, inBulk, tx => markJobRejected(jobId, null, settings, tx))
   } else {
     await leave(jobId, false, async tx => {
-      await RejectLiveStock(jobId, tx)
       await DeleteJob_ForJobId(jobId, tx)
       await DeleteJobStockDepotsByJobId(jobId, tx)
     })

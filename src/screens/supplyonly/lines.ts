@@ -98,7 +98,7 @@ export async function deleteLine(form: Lines, { row, id, tyre }: SuppliedTyre) {
   try {
     await transaction(async tx => {
       if (id !== null) await run(tx.deleteFrom('workitems').where('id', '=', id), failure('DeleteWorkItem', `Failed to delete work item ${id}`, 204, 'supplyonly'))
-      if (tyre && isBooked(tyre)) await returnToVan(currentJob().id, tyre, tx)
+      if (tyre && isBooked(tyre)) await returnToVan(currentJob().id, [tyre], tx)
     })
   } catch (error) {
     throw told('Failed to delete work item', error)

@@ -100,7 +100,7 @@ export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Add
   if (entry.kind === 'tyre' || entry.kind === 'wheel') {
     const { id, itemId, uniqueId } = entry.item
     await InsertLiveStockTransaction({ type: 'MoveItem_WheelPosition', itemId, uniqueId, jobId, vehicleStockId: id }, tx)
-    await returnToVan(jobId, entry.item, tx)
+    await returnToVan(jobId, [entry.item], tx)
   } else {
     await ProcessJobStockCancellation(entry.item, jobId, tx)
   }

@@ -1,7 +1,7 @@
-import { device } from '@/device/stores'
 import type { Queries } from '@/database/connection'
 import { InsertMultipleAncillaryItems } from '@/stock/addOnItems'
 import { UpdateFittedCasingJobIdAndPosition } from '@/stock/casings'
+import { returnToVan } from '@/stock/returns'
 import { InsertLiveStockTransaction, InsertLiveStockTransactions } from '@/stock/transactions'
 import { UpdateMultipleVehicleStockJobDetails, UpdateVehicleStockJobIdAndPosition } from '@/stock/vanStock'
 import { GetVehicleStockById, type VanStockItem } from '@/stock/vanStockReads'
@@ -68,11 +68,7 @@ async function AddAncillaryLiveStock({ chosenStock }: WheelForm, { jobId, positi
 async function ProcessAncillaryStockRemoval({ ancillaryStockToRemove }: WheelForm, { jobId }: Wheel, tx: Queries) {
   for (const { item } of ancillaryStockToRemove) {
     const row = await GetVehicleStockById(item.id!, tx)
-    if (!row) continue
-    const { id, itemId, uniqueId } = row
-    await InsertLiveStockTransaction({
-      type: 'MoveItem_Job_RemoveNonStock', itemId, uniqueId, destination: device.get('currentVehicleContainer'), jobId, vehicleStockId: id,
-    }, tx)
+    if (row) await returnToVan(jobId, [row], tx)
   }
 }
 

@@ -1,0 +1,97 @@
+import { beforeEach, expect, test } from 'vitest'
+import { asked, control, useBackOffice } from '~test/backOffice'
+import { rows } from '~test/database'
+import { transaction } from '@/database/connection'
+import { prompts } from '@/device/prompts'
+import { device, session } from '@/device/stores'
+import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
+import { UpdateJobLocalCopy } from '@/jobs/updates'
+import { LoadJobDetails } from '@/server/jobs'
+import { GetAllItemsByContainerAndDepot, LiveStockLogin } from '@/server/stock'
+import { ProcessUploadQueue } from '@/upload/pass'
+import { forgetSignOfLife } from '@/upload/reach'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { ProcessCasingsToSend } from './jobStock'
+import { InsertQueuedCasing, type RemovedCasing } from './queuedCasings'
+import { ProcessJobStockCancellation } from './returns'
+import { InsertLiveStockTransaction } from './transactions'
+import { ReloadVan } from './vanReload'
+import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
+
+/** Accepted; the van has its tyre. */
+const jobId = '50008'
+const settings = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
+const push = '/TabletAPI/CompleteOrPauseJob'
+
+beforeEach(async () => {
+  useBackOffice()
+  session.set('KorvelCompanySettings', JSON.stringify(settings))
+  await LiveStockLogin('VN12ABC')
+  device.set('wmsCurrentTransactionCount', '41')
+  await SaveJobDetailsLocally(await LoadJobDetails(jobId))
+  expect(await ReloadVan()).toBeNull()
+})
+
+async function fit(itemId: number) {
+  const [[id]] = await rows('select id from cache_vehiclestock where itemId = ?', itemId) as [[number]]
+  await UpdateVehicleStockJobIdAndPosition(jobId, id, 'A1')
+  await InsertLiveStockTransaction({ type: 'MoveItem_Job', itemId, uniqueId: itemId + 700_000, jobId, vehicleStockId: id, wheelPosition: 'A1' })
+}
+
+const close = (isComplete: boolean) => transaction(async tx => {
+  if (isComplete) await ProcessCasingsToSend(jobId, settings, tx)
+  await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
+  await AddJobToUploadQueue(jobId, isComplete, tx)
+})
+
+async function upload() {
+  forgetSignOfLife()
+  await ProcessUploadQueue(async () => true)
+}
+
+const ids = [10001, 10002, 10003]
+const onDevice = () => rows(`select itemId, jobId from cache_vehiclestock where itemId in (${ids.join()}) order by itemId`)
+const inWarehouse = async () =>
+  (await GetAllItemsByContainerAndDepot('VAN301', 12)).filter(({ ItemId }) => ids.includes(ItemId)).map(({ ItemId, VantroID }) => [ItemId, VantroID || null])
+const told = () => prompts.splice(0).map(prompt => 'text' in prompt && prompt.text)
+
+test('the server refuses a completed job: what the warehouse has sold can leave its wheel, and no casing is made twice', async () => {
+  const removed = { casingStockId: 30_001, casingBarcode: '71', casingSerialNumber: 'S1', itemId: 10002, casingDestinationId: 2 } as RemovedCasing
+  await fit(10002)
+  await InsertQueuedCasing(jobId, 'A1', removed)
+  await close(true)
+  await control('answers', { path: push, status: 400, times: 4 })
+  await upload()
+  await upload()
+  expect([await ReloadVan(), await onDevice(), told().length]).toEqual([null, [[10002, jobId], [10003, null]], 1])
+
+  // The wheel is saved again as it is, and then with another tyre.
+  await fit(10002)
+  await ProcessJobStockCancellation({ itemId: 10002 }, jobId)
+  expect(told()).toMatchObject([expect.stringMatching('already sold this with the job')])
+  expect([await onDevice(), await rows('select * from uploadqueue')]).toEqual([[[10003, null]], []])
+  await fit(10003)
+  await close(true)
+  await upload()
+  expect([await rows('select status from jobs'), await inWarehouse(), told()]).toEqual([[[12]], [], []])
+  const calls = (await asked()).map(({ path }) => path)
+  expect(['CreateCasingItem', 'CompleteInvoice'].map(name => calls.filter(path => path.endsWith(name)).length)).toEqual([1, 2])
+})
+
+test('the office cancels a job: its stock is free on the van again, and so is what is put on it later', async () => {
+  await fit(10002)
+  await upload()
+  await fit(10003)
+  await close(false)
+  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', body: { jobId: Number(jobId), jobStatusId: 15 } })
+  await control('answers', { path: '/LiveStockAPI/MoveItem', status: 500, times: 1 })
+  const free = ids.map(itemId => [itemId, null])
+  for (const goesOn of [true, false]) {
+    await upload()
+    expect([await rows('select id from jobs'), await onDevice()]).toEqual([[], free])
+    await upload()
+    expect([await inWarehouse(), told()]).toEqual([free, []])
+    // The job is still open on the screen.
+    if (goesOn) await fit(10002)
+  }
+})
