@@ -65,7 +65,7 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   expect(await sql(page, `select status from jobs where tabletinitiated = 'true' and jobtypeid = 3`)).toEqual([{ status: 12 }])
 })
 
-test('with live stock each line takes a tyre of the van: one that the office has asked for, and a free one', async () => {
+test('with live stock each line takes a tyre of the van, one that the office has asked for and free ones, and has it on another device too', async () => {
   const jobId = '50009'
   const page = await openApp(await device(tablet))
   await signInWithVan(page)
@@ -97,9 +97,19 @@ test('with live stock each line takes a tyre of the van: one that the office has
   await press(page, 'button_use_code', 'button_tyre_confirm')
   await page.locator('#table_addedstock tbody tr').nth(2).waitFor()
   await picture(page, 'supplyonly-livestock')
-  await press(page, 'button_send', 'button_areyousure_complete_yes')
+  await press(page, 'button_pause', 'button_areyousure_pause_yes')
   await isHome(page)
   await isUploaded(page)
-  expect(await sql(page, `select transactionType as type, sent from livestock_transactions where jobId = ? order by id`, [jobId]))
-    .toEqual(['MoveItem_Job', 'MoveItem_Job', 'MoveItem_Job', 'CompleteInvoice'].map(type => ({ type, sent: 'true' })))
+  const told = (page: Page) => sql(page, `select transactionType as type, sent from livestock_transactions where jobId = ? order by id`, [jobId])
+  expect(await told(page)).toEqual(Array(3).fill({ type: 'MoveItem_Job', sent: 'true' }))
+
+  const other = await openApp(await device())
+  await signInWithVan(other, 'VN12ABC', 'lee.marlow')
+  await other.evaluate(id => window.brenlow.openJob(id), jobId)
+  await other.locator('#table_addedstock li').nth(2).waitFor()
+  await picture(other, 'supplyonly-booked')
+  await press(other, 'button_send', 'button_areyousure_complete_yes')
+  await isHome(other)
+  await isUploaded(other)
+  expect(await told(other)).toEqual([{ type: 'CompleteInvoice', sent: 'true' }])
 })

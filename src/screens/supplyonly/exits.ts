@@ -7,12 +7,12 @@ import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { ProcessLiveStockAdded_JobMain, WHOLE_JOB } from '@/stock/jobStock'
 import { CompleteRequestByJobId } from '@/stock/requests'
-import { CancelLiveStock, returnUnfittedTyres } from '@/stock/returns'
-import { GetUnassignedAllocatedTyreStockByJobId } from '@/stock/vanStockReads'
+import { CancelLiveStock, returnToVan } from '@/stock/returns'
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { SaveForm, type SupplyForm } from './job'
 import { isBooked, SaveWorkItems } from './lines'
+import { offered, readStock } from './stock'
 
 /** What is stored is one transaction, which the draft of the form goes with. */
 type Store = (write: (tx: Queries) => Promise<unknown>) => Promise<unknown>
@@ -20,23 +20,27 @@ type Store = (write: (tx: Queries) => Promise<unknown>) => Promise<unknown>
 const closed = (what: 'Completed' | 'Paused' | 'Rejected' | 'Cancelled', location: string, jobId = currentJob().id) =>
   logInfo({ file: 'supplyonly', location, description: `${what} job ${jobId} (awaiting upload)`, details: what === 'Rejected' ? 'Supply Only' : 'Supply only' })
 
+/** Tyres that were taken for the job and stand on no line. */
+const readRest = async (form: SupplyForm, on?: Queries) =>
+  offered(form, await readStock(currentJob().id, on), 'requested')
+
 interface Close {
   isComplete: boolean
-  /** Tyres that were taken for the job and stand on no line go back to the van. */
+  /** Of the tyres that were taken for the job. */
   returnsRest?: boolean
 }
 
 async function close(form: SupplyForm, settings: CompanySettings, { isComplete, returnsRest }: Close, tx: Queries) {
   const jobId = currentJob().id
-  const chosen = form.lines.flatMap(({ tyre }) => (tyre && !isBooked(tyre) ? tyre : []))
+  const chosen = form.lines.flatMap(({ tyres }) => tyres).filter(tyre => !isBooked(tyre))
   await SaveWorkItems(form.lines, tx)
   await ProcessLiveStockAdded_JobMain(jobId, chosen, settings, tx)
-  if (returnsRest) await returnUnfittedTyres(jobId, tx)
+  if (returnsRest) await returnToVan(jobId, await readRest(form, tx), tx)
   if (isComplete) await CompleteRequestByJobId(jobId, tx)
   await SaveForm(form, isComplete, tx)
   await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
   await AddJobToUploadQueue(jobId, isComplete, tx)
-  whenCommitted(() => chosen.forEach(tyre => (tyre.wheelPosition = WHOLE_JOB)))
+  whenCommitted(() => chosen.forEach(tyre => Object.assign(tyre, { jobId, wheelPosition: WHOLE_JOB })))
 }
 
 /** Asks where tyres were taken for the job and stand on no line. False where the fitter keeps the job open: nothing is written then. */
@@ -44,8 +48,7 @@ export async function completeJob(form: SupplyForm, settings: CompanySettings, i
   if (await isCurrentJobRejected()) return true
   let returnsRest = false
   if (usesLiveStock(settings)) {
-    const taken = await GetUnassignedAllocatedTyreStockByJobId(currentJob().id)
-    returnsRest = taken.some(({ itemId }) => !form.lines.some(({ tyre }) => tyre?.itemId === itemId))
+    returnsRest = (await readRest(form)).length > 0
     if (returnsRest && !(await isStockRight())) return false
   }
   await store(tx => close(form, settings, { isComplete: true, returnsRest }, tx))

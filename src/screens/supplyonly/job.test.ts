@@ -11,6 +11,7 @@ import { isLocked, type IdentityField } from '@/reference/tyreCascade'
 
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const right = async () => true
+const idsOf = (tyres: readonly { itemId: unknown }[]) => tyres.map(({ itemId }) => itemId)
 const never = async () => { throw new Error('Nothing is to be asked') }
 const store = (write: (tx: Queries) => Promise<unknown>) => transaction(write)
 
@@ -35,7 +36,7 @@ beforeEach(async () => {
     values ('7', 3, null, 4, 'Gate %22B%22', 'Una', 'null', 'NULL', 'true', 'NULL')`)
   await rows(`insert into workitems (id, apiid, jobid, workitemtypeid, tyrebrandid, tyresizeid, tyrepatternid, quantity, serialnumber, LoadSpeedIndex, SpeedRating,
     isremould, isObsolete, otc_ref, dotCode, strecord, comments) values
-    (21, 901, '7', 24, 2, 2, 99, '4', 'S%271', '-1', '', 'false', null, null, '0318', '31', 'kept'),
+    (21, 901, '7', 24, 2, 2, 99, '1', 'S%271', '-1', '', 'false', null, null, '0318', '31', 'kept'),
     (22, 902, '7', 24, 2, 2, 0, '1', '', null, 'K', 'true', 'false', '14', null, '31', null)`)
   await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, stockId, stockCode, stockType, jobId, wheelPosition, isAncillaryStock, brandid, sizeid, patternid,
     loadIndex, speedRating, barcode) values
@@ -57,9 +58,9 @@ test('the job opens as it is stored: a product says what its tyre is, and each l
   expect([fleet, isTabletInitiated]).toEqual(["Marlow's", true])
   expect(form).toMatchObject({ location: 'Gate "B"', fittersname: 'Sam Hartley', fitterssig: null, customersname: '', customersnumber: '', fitternotes: '' })
   expect(shown(form)).toEqual([[0, 'Örn', '11R22.5', '', 'UNKNOWN', 'NONE', false], [1, 'Nordal', '315/80R22.5', 'Haul', '154', 'M', false]])
-  expect(form.lines.map(({ serialNumber, dotCode, tyre }) => [serialNumber, dotCode, tyre?.itemId])).toEqual([["S'1", '0318', 501], ['', '', 502]])
-  expect([offered(form, stock!, 'requested'), offered(form, stock!, 'free')].map(list => list.map(({ itemId }) => itemId))).toEqual([[503], [504, 505]])
-  expect((await open()).form.lines.map(({ tyre }) => tyre)).toEqual([null, null])
+  expect(form.lines.map(({ serialNumber, dotCode, tyres }) => [serialNumber, dotCode, ...idsOf(tyres)])).toEqual([["S'1", '0318', 501], ['', '', 502]])
+  expect([offered(form, stock!, 'requested'), offered(form, stock!, 'free')].map(idsOf)).toEqual([[503], [504, 505]])
+  expect((await open()).form.lines.map(({ tyres }) => tyres)).toEqual([[], []])
   await rows('delete from jobs')
   await expect(open()).rejects.toThrow('no longer on the device')
 })
@@ -145,7 +146,7 @@ test('a paused job keeps all that was entered, and the server ids that came mean
   expect(await rows('select status, completeddate, totalminutesworked, fleetid, drivername, additionalEmailDestination from jobs'))
     .toEqual([[9, 0, -1, 4, 'O%27Dell', null]])
   expect(await rows('select id, apiid, workitemtypeid, quantity, serialnumber, LoadSpeedIndex, isnew, isremould, otc_ref, dotCode, comments from workitems order by id')).toEqual([
-    [21, 999, 24, '4', 'S%271', 'UNKNOWN', 'true', 'false', null, '0318', 'kept'],
+    [21, 999, 24, '1', 'S%271', 'UNKNOWN', 'true', 'false', null, '0318', 'kept'],
     [22, 902, 24, '1', '', '154', 'true', 'false', '14', null, null],
     [23, -1, 24, '1', '', '156', 'false', 'true', '12', null, null],
   ])
@@ -159,12 +160,12 @@ test('a tyre of the van is scanned or picked, and locks what the warehouse knows
   expect(await findItem(form, stock!, 'nothing')).toBeUndefined()
   expect((await findItem(form, stock!, 'T32'))?.itemId).toBe(504)
   expect((await findItem(form, stock!, 'STK:32:903'))?.itemId).toBe(503)
-  expect(firstLike(offered(form, stock!, 'free'), stock!.free[1]!).itemId).toBe(504)
+  expect(firstLike(offered(form, stock!, 'free'), offered(form, stock!, 'free')[1]!).itemId).toBe(504)
 
   const locked = () => (['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).filter(field => isLocked(form.tyre, field, rulesOf(form.tyre)))
-  await takeItem(form, stock!.free[0]!)
+  await takeItem(form, offered(form, stock!, 'free')[0]!)
   expect([form.tyre.quantity, locked()]).toEqual(['1', ['brand', 'size', 'loadindex', 'speedrating', 'neworremould']])
-  await takeItem(form, stock!.requested[0]!)
+  await takeItem(form, offered(form, stock!, 'requested')[0]!)
   expect([form.tyre.values.neworremould, locked()]).toEqual([2, ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould']])
   await confirmTyre(form)
   expect(offered(form, stock!, 'requested')).toEqual([])
@@ -179,24 +180,46 @@ test('a tyre of the van is scanned or picked, and locks what the warehouse knows
 test('the warehouse hears of each tyre once; No to the question about the others writes nothing', async () => {
   const { form, stock } = await open(live)
   openNew(form)
-  await takeItem(form, stock!.free[1]!)
+  await takeItem(form, offered(form, stock!, 'free')[1]!)
   await confirmTyre(form)
   expect(await completeJob(form, live, async () => false, store)).toBe(false)
   expect([await queue(), await rows('select status from jobs')]).toEqual([[], [[null]]])
   await pauseJob(form, live, store)
   expect(await queue()).toEqual(['MoveItem_Job', 'pause'])
   const again = (await open(live)).form
-  expect(again.lines.map(({ tyre }) => tyre?.itemId)).toEqual([501, 502, 505])
+  expect(again.lines.map(({ tyres }) => idsOf(tyres))).toEqual([[501], [502], [505]])
   for (const paused of [form, again]) await pauseJob(paused, live, store)
   await completeJob(again, live, right, store)
   expect(await queue()).toEqual(['MoveItem_Job', 'pause', 'pause', 'pause', 'MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
   expect(await rows('select itemId, jobId, wheelPosition from cache_vehiclestock where id in (3, 5)')).toEqual([[503, null, null], [505, '7', 'N/A']])
 })
 
+test('lines of the server take what is booked of their product; the rest is offered, and the warehouse hears of nothing twice', async () => {
+  await rows('update workitems set strecord = null')
+  const taken = async () => (await open(live)).form.lines.map(({ tyres }) => idsOf(tyres))
+  expect(await taken()).toEqual([[], [501]])
+  await rows(`update workitems set quantity = '2' where id = 22`)
+  expect(await taken()).toEqual([[], [501, 502]])
+  await rows(`update workitems set quantity = '1' where id = 22`)
+  await rows(`update cache_vehiclestock set brandid = 2, otcRef = iif(id = 2, '14', null) where id in (1, 2)`)
+  expect(await taken()).toEqual([[], [502]])
+
+  const { form, stock } = await open(live)
+  await deleteLine(form, form.lines[0]!)
+  openNew(form)
+  await takeItem(form, (await findItem(form, stock!, 'STK:31:901'))!)
+  await enter(form, trek)
+  await confirmTyre(form)
+  expect(idsOf(offered(form, stock!, 'requested'))).toEqual([503])
+  await completeJob(form, live, right, store)
+  expect(await queue()).toEqual(['MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
+  expect(await rows('select itemId from cache_vehiclestock where jobId = ? order by itemId', '7')).toEqual([[501], [502]])
+})
+
 test('a requested tyre on a line is none that was left', async () => {
   const { form, stock } = await open(live)
   openNew(form)
-  await takeItem(form, stock!.requested[0]!)
+  await takeItem(form, offered(form, stock!, 'requested')[0]!)
   // It is still the van's after the device's Back.
   form.tyre.isOpen = false
   openNew(form)
@@ -208,7 +231,7 @@ test('a requested tyre on a line is none that was left', async () => {
 test('a draft brings back neither a deleted line nor a tyre that has gone', async () => {
   const { form, stock } = await open(live)
   openNew(form)
-  await takeItem(form, stock!.free[1]!)
+  await takeItem(form, offered(form, stock!, 'free')[1]!)
   await confirmTyre(form)
   const draft = JSON.parse(JSON.stringify(form)) as SupplyForm
   await deleteLine(form, form.lines[0]!)
@@ -218,7 +241,7 @@ test('a draft brings back neither a deleted line nor a tyre that has gone', asyn
   expect(opened.form.lines).toHaveLength(1)
   const restored = { ...opened.form, lines: draft.lines }
   matchDraft(restored, opened.form.lines, opened.stock)
-  expect(restored.lines.map(({ id, row, tyre }) => [id, row, tyre?.itemId])).toEqual([[22, 1, 502], [null, 2, undefined]])
+  expect(restored.lines.map(({ id, row, tyres }) => [id, row, idsOf(tyres)])).toEqual([[22, 1, [502]], [null, 2, []]])
   expect(restored.nextRow).toBe(3)
 })
 
@@ -238,7 +261,7 @@ test.each<[string, (form: SupplyForm) => Promise<unknown>]>([
     useMemory(kept)
     const { form, stock } = await open(live)
     openNew(form)
-    await takeItem(form, stock!.free[1]!)
+    await takeItem(form, offered(form, stock!, 'free')[1]!)
     await confirmTyre(form)
     breakAfter(statements, 'a statement fails')
     const isWritten = await work(form).then(() => true, () => false)

@@ -10,8 +10,9 @@ import type { GetPhotoDetailsByJobId } from '@/jobs/photos'
 import { changeJob } from '@/jobs/updates'
 import { GetFleetName_ForFleetId } from '@/reference/fleets'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import type { VanStockItem } from '@/stock/vanStockReads'
 import { readLines, type SuppliedTyre } from './lines'
-import { readStock, type VanStock } from './stock'
+import { isOnLine, readStock } from './stock'
 import { newTyre, type TyreForms } from './tyre'
 
 /** What the fitter and the customer enter. */
@@ -32,7 +33,7 @@ export interface OpenSupply {
   form: SupplyForm
   fleet: string
   /** Null without live stock. */
-  stock: VanStock | null
+  stock: readonly VanStockItem[] | null
   /** It is cancelled; a job of the office is rejected. */
   isTabletInitiated: boolean
 }
@@ -46,7 +47,7 @@ export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettin
   const stock = usesLiveStock(settings) ? await readStock(jobId, tx) : null
   return {
     form: {
-      ...await readLines(jobId, stock?.booked ?? [], tx),
+      ...await readLines(jobId, stock?.filter(item => item.jobId !== null) ?? [], tx),
       tyre: newTyre(),
       location: orEmpty(job.location),
       fittersname: session.get('username') ?? '',
@@ -65,14 +66,16 @@ export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettin
 })
 
 /** A draft brings back neither a line that was deleted nor a tyre that has left the van; what it does not know of stays. */
-export function matchDraft(form: SupplyForm, stored: readonly SuppliedTyre[], stock: VanStock | null) {
-  const all = stock ? [...stock.requested, ...stock.free, ...stock.booked] : []
-  const there = (item: SuppliedTyre['tyre']) => all.find(({ itemId }) => itemId === item?.itemId) ?? null
+export function matchDraft(form: SupplyForm, stored: readonly SuppliedTyre[], stock: readonly VanStockItem[] | null) {
+  const there = (item: VanStockItem | null) => stock?.find(({ itemId }) => itemId === item?.itemId) ?? null
   form.tyre.item = there(form.tyre.item)
   if (toRaw(form.lines) === stored) return
-  const kept = form.lines.filter(({ id }) => id === null || stored.some(line => line.id === id)).map(line => ({ ...line, tyre: there(line.tyre) }))
+  const kept = form.lines.filter(({ id }) => id === null || stored.some(line => line.id === id))
+    // One that was written before an update of the app can name none.
+    .map(line => ({ ...line, tyres: (line.tyres ?? []).flatMap(item => there(item) ?? []) }))
   form.nextRow = Math.max(form.nextRow, ...kept.map(({ row }) => row + 1))
-  const unknown = stored.filter(({ id }) => !kept.some(line => line.id === id)).map(line => ({ ...line, row: form.nextRow++ }))
+  const unknown = stored.filter(({ id }) => !kept.some(line => line.id === id))
+    .map(line => ({ ...line, row: form.nextRow++, tyres: line.tyres.filter(item => !isOnLine({ lines: kept }, item)) }))
   form.lines = [...kept, ...unknown]
 }
 

@@ -2,7 +2,7 @@ import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
 import { failure, told } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
-import { encodeText, flagOf, flagOrNull, isSet, orEmpty, wholeNumber, yesOrNo } from '@/database/text'
+import { encodeText, flagOf, flagOrNull, isSet, orEmpty, wholeNumber, yesOrNo, type Id } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { GetOtcProductByFields, GetOtcProductByOtcRef, IsProductObsolete } from '@/reference/products'
 import { identityOf, indexChoice, NONE, UNKNOWN, type StoredTyre } from '@/reference/tyreIdentity'
@@ -26,7 +26,7 @@ export interface SuppliedTyre extends StoredTyre {
   /** The product of the catalogue. */
   otcRef: number | null
   /** The van's, which this line takes. */
-  tyre: VanStockItem | null
+  tyres: readonly VanStockItem[]
 }
 
 export interface Lines {
@@ -36,6 +36,9 @@ export interface Lines {
 
 /** The warehouse knows that the job has it. */
 export const isBooked = ({ wheelPosition }: VanStockItem) => wheelPosition === WHOLE_JOB
+
+const numberOfTyres = (quantity: Id) => Math.max(wholeNumber(quantity) ?? 1, 1)
+export const lacksTyres = ({ tyres, quantity }: SuppliedTyre) => tyres.length < numberOfTyres(quantity)
 
 /** As a line shows it, whichever way it is stored. */
 function indexText(stored: string | null) {
@@ -54,13 +57,30 @@ export async function GetObsoleteAndOtcRefDetail(tyre: StoredTyre): Promise<Pick
 
 const unread = failure('LoadJobDetails_SupplyOnly', 'Failed to load work item details', 203, 'supplyonly')
 
-/** What the catalogue says of a line's product holds over what the line says. Each takes a tyre of its own of those that the job has. */
-export async function readLines(jobId: string, booked: readonly VanStockItem[], on: Queries): Promise<Lines> {
+interface AskedTyre extends StoredTyre {
+  strecord: Id
+  otcRef: number | null
+}
+
+/** A line names its stock once it has been saved here; one of the server's only says which tyre it is. */
+function isMeant(item: VanStockItem, { strecord, otcRef, ...tyre }: AskedTyre): boolean {
+  if (isSet(strecord)) return String(item.stockId) === String(strecord)
+  if (otcRef !== null && Number(item.otcRef) === otcRef) return true
+  const ids = [[item.brandid, tyre.brandId], [item.sizeid, tyre.sizeId], [item.patternid, tyre.patternId]] as const
+  return ids.every(([one, other]) => one !== null && one === wholeNumber(other))
+    && indexText(item.loadIndex) === tyre.loadIndex && indexText(item.speedRating) === tyre.speedRating
+}
+
+/**
+ * What the catalogue says of a line's product holds over what the line says. Each takes tyres of its own of those that the
+ * job has.
+ */
+export async function readLines(jobId: string, ofJob: readonly VanStockItem[], on: Queries): Promise<Lines> {
   const items = await allDecoded(on.selectFrom('workitems').select([
     'id', 'tyrebrandid', 'tyrepatternid', 'tyresizeid', 'serialnumber', 'quantity', 'LoadSpeedIndex', 'SpeedRating', 'isremould', 'isObsolete', 'otc_ref',
     'dotCode', 'strecord',
   ]).where('jobid', '=', jobId).orderBy('id'), unread)
-  const left = [...booked]
+  let left = ofJob
   const lines: SuppliedTyre[] = []
   for (const [row, item] of items.entries()) {
     const product = await GetOtcProductByOtcRef(item.otc_ref, on)
@@ -74,11 +94,13 @@ export async function readLines(jobId: string, booked: readonly VanStockItem[], 
           speedRating: indexText(item.SpeedRating), isRemould: yesOrNo(item.isremould),
         }
     const { brand, size, pattern } = await identityOf(tyre, on)
-    const place = isSet(item.strecord) ? left.findIndex(({ stockId }) => String(stockId) === String(item.strecord)) : -1
+    const asked = { ...tyre, strecord: item.strecord, otcRef: wholeNumber(item.otc_ref) }
+    const tyres = left.filter(held => isMeant(held, asked)).slice(0, numberOfTyres(item.quantity))
+    left = left.filter(held => !tyres.includes(held))
     lines.push({
       ...tyre, row, id: item.id, brand: brand?.text ?? '', size: size?.text ?? '', pattern: pattern?.text ?? '',
       quantity: String(item.quantity ?? ''), serialNumber: orEmpty(item.serialnumber), dotCode: orEmpty(item.dotCode),
-      isObsolete: yesOrNo(item.isObsolete), otcRef: wholeNumber(item.otc_ref), tyre: place < 0 ? null : left.splice(place, 1)[0]!,
+      isObsolete: yesOrNo(item.isObsolete), otcRef: asked.otcRef, tyres,
     })
   }
   return { lines, nextRow: lines.length }
@@ -90,16 +112,18 @@ export function addLine(form: Lines, line: Omit<SuppliedTyre, 'row' | 'id'>) {
 
 /** All but its serial number, which no other tyre has. */
 export async function duplicateLine(form: Lines, line: SuppliedTyre) {
-  addLine(form, { ...line, ...await GetObsoleteAndOtcRefDetail(line), quantity: line.quantity || '1', serialNumber: '', tyre: null })
+  addLine(form, { ...line, ...await GetObsoleteAndOtcRefDetail(line), quantity: line.quantity || '1', serialNumber: '', tyres: [] })
 }
 
-/** At once, with the tyre that goes back to the van. */
-export async function deleteLine(form: Lines, { row, id, tyre }: SuppliedTyre) {
+/** At once, with the tyres that go back to the van. */
+export async function deleteLine(form: Lines, { row, id, tyres }: SuppliedTyre) {
+  const booked = tyres.filter(isBooked)
   try {
     await transaction(async tx => {
       if (id !== null) await run(tx.deleteFrom('workitems').where('id', '=', id), failure('DeleteWorkItem', `Failed to delete work item ${id}`, 204, 'supplyonly'))
-      if (tyre && isBooked(tyre)) await returnToVan(currentJob().id, [tyre], tx)
+      await returnToVan(currentJob().id, booked, tx)
     })
+    for (const tyre of booked) Object.assign(tyre, { jobId: null, wheelPosition: null })
   } catch (error) {
     throw told('Failed to delete work item', error)
   }
@@ -126,7 +150,7 @@ export async function SaveWorkItems(lines: readonly SuppliedTyre[], tx: Queries)
       isnew: line.isRemould === null ? null : flagOf(!line.isRemould),
       isremould: flagOrNull(line.isRemould),
       dotCode: line.dotCode ? encodeText(line.dotCode) : null,
-      strecord: line.tyre?.stockId ?? null,
+      strecord: line.tyres[0]?.stockId ?? null,
     }
     if (line.id !== null) {
       await run(tx.updateTable('workitems').set(columns).where('id', '=', line.id), failed)

@@ -1,29 +1,29 @@
 import { database, type Queries } from '@/database/connection'
 import { orNone } from '@/database/text'
 import { scannedStock } from '@/stock/barcodes'
-import { WHOLE_JOB } from '@/stock/jobStock'
 import {
-  GetJobStockByJobIdAndWheelPosition, GetUnassignedAllocatedTyreStockByJobId, GetUnassignedVehicleStockByType, type VanStockItem,
+  GetAssignedAllocatedTyreStockByJobId, GetUnassignedAllocatedTyreStockByJobId, GetUnassignedVehicleStockByType, type VanStockItem,
 } from '@/stock/vanStockReads'
-import { isBooked, type Lines } from './lines'
+import type { Lines } from './lines'
 
-export type VanStock = Awaited<ReturnType<typeof readStock>>
 export type Offer = 'requested' | 'free'
 
-/** The tyres of the van: asked for by the office, free, and with the job already. */
-export const readStock = async (jobId: string, on: Queries = database) => ({
-  requested: await GetUnassignedAllocatedTyreStockByJobId(jobId, on),
-  free: await GetUnassignedVehicleStockByType('T', on),
-  booked: await GetJobStockByJobIdAndWheelPosition(jobId, WHOLE_JOB, on),
-})
+/** The tyres of the van: with the job already, asked for by the office, and free. */
+export const readStock = async (jobId: string, on: Queries = database): Promise<VanStockItem[]> => [
+  ...await GetAssignedAllocatedTyreStockByJobId(jobId, on),
+  ...await GetUnassignedAllocatedTyreStockByJobId(jobId, on),
+  ...await GetUnassignedVehicleStockByType('T', on),
+]
 
-const isOnLine = ({ lines }: Lines, item: VanStockItem) => lines.some(({ tyre }) => tyre?.itemId === item.itemId)
+export const isOnLine = ({ lines }: Pick<Lines, 'lines'>, item: VanStockItem) =>
+  lines.some(({ tyres }) => tyres.some(({ itemId }) => itemId === item.itemId))
 
 /** What no line has taken yet. */
-export const offered = (form: Lines, stock: VanStock, offer: Offer) => stock[offer].filter(item => !isBooked(item) && !isOnLine(form, item))
+export const offered = (form: Lines, stock: readonly VanStockItem[], offer: Offer) =>
+  stock.filter(item => (item.jobId === null) === (offer === 'free') && item.isSold !== 'true' && !isOnLine(form, item))
 
 /** What the code on the tyre means; undefined where it can't be taken. */
-export const findItem = async (form: Lines, stock: VanStock, code: string) =>
+export const findItem = async (form: Lines, stock: readonly VanStockItem[], code: string) =>
   [...offered(form, stock, 'free'), ...offered(form, stock, 'requested')].find(await scannedStock(code))
 
 /** One is as good as another of its stock code. */

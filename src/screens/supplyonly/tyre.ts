@@ -79,7 +79,7 @@ export async function confirmTyre(form: TyreForms): Promise<boolean> {
     ...chosen, ...await GetObsoleteAndOtcRefDetail(chosen), brand: brand!.text, size: size!.text, pattern: pattern!.text,
     quantity: RoundQuantity(quantity), serialNumber, dotCode,
   }
-  if (row === null) addLine(form, { ...line, tyre: item })
+  if (row === null) addLine(form, { ...line, tyres: item ? [item] : [] })
   else form.lines = form.lines.map(other => (other.row === row ? { ...other, ...line } : other))
   clearTyre(form)
   return true
