@@ -61,7 +61,8 @@ test('a job is accepted, reported on and started', async () => {
   await press(page, 'input_sitecondition')
   await page.locator('.options .q-item').first().click()
   await press(page, 'button_estimatedcompletion_send')
-  await page.waitForSelector('#button_takephoto_vehicle')
+  await capture(page, 'button_takephoto_vehicle')
+  await page.waitForSelector('#userstatus_preworkvehicleimage.done')
   await picture(page, 'userstatus-ready')
   await press(page, 'button_fitterstatus_close')
 
