@@ -47,7 +47,10 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.getByText('A reason must be given').waitFor()
   await choose(page, 'rejection_reason')
   await picture(page, 'jobmain-reject')
-  await page.click('#button_areyousure_rejectjob_cancel')
+  // Back closes it, and the page stands where it stood.
+  await page.goBack()
+  await page.locator('#modal_rejectjob').waitFor({ state: 'detached' })
+  expect(await page.evaluate(() => scrollY)).toBeGreaterThan(0)
   await sql(page, `update jobs set signaturestimestamp = null where id = '50054'`)
   await page.click('#button_send')
   await picture(page, 'jobmain-complete')
