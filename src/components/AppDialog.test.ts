@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { defineComponent, h, nextTick } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { press, show } from '~test/page'
+import { found, press, show } from '~test/page'
 import { prompts } from '@/device/prompts'
 import { ScreenLeft } from './actions'
 import AppButton from './AppButton.vue'
@@ -45,4 +45,21 @@ test('who asks first is told that somebody else has asked', async () => {
   expect(dialog.asked).toBe('Two?')
   dialog.answer('Yes')
   expect(await second).toBe('Yes')
+})
+
+test('a closed dialog gives the focus back to the button that opened it, once that can be pressed again', async () => {
+  let dialog!: ReturnType<typeof useDialog<string, string>>
+  show(defineComponent(() => {
+    useScreen('index', async () => {})
+    dialog = useDialog<string, string>()
+    return () => h('div', [
+      h(AppButton, { id: 'open', action: () => dialog.ask('Which?') }),
+      dialog.asked && h(AppDialog, { title: dialog.asked }, { bar: () => h(AppButton, { id: 'answer', action: async () => dialog.answer('This') }) }),
+    ])
+  }))
+  await press('#open')
+  const answer = await found('#answer')
+  answer.focus()
+  answer.click()
+  await vi.waitFor(() => expect(document.activeElement?.id).toBe('open'))
 })
