@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, signIn, sql, useBrowser } from './browser'
+import { device, openApp, openJob, phone, press, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -19,7 +19,11 @@ const cutWords = (page: Page) => page.evaluate(() => {
   return cut
 })
 
-test('the smallest phone cuts no word, in any language, also beside a long fleet number', async () => {
+/** Of the page, or of a form over it, with what has to be drawn aside. */
+const widest = (page: Page) => page.evaluate(() =>
+  Math.max(...[document.documentElement, ...document.querySelectorAll('.panel, .options')].map(({ scrollWidth }) => scrollWidth)))
+
+test('a small phone cuts no word, in any language, also beside a long fleet number', async () => {
   const page = await openApp(await device({ width: 320, height: 640 }))
   await signIn(page)
   await openJob(page, '50054')
@@ -34,9 +38,30 @@ test('the smallest phone cuts no word, in any language, also beside a long fleet
     ] as const) {
       await page.evaluate(name => window.brenlow.openPage(name), screen)
       await page.waitForSelector(`#all.shown ${shown}`)
-      if (dialog) await page.click(dialog)
-      expect(await cutWords(page), `${screen} in ${language}`).toEqual([])
-      expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(320)
+      if (dialog) {
+        await page.click(dialog)
+        await page.waitForSelector('.panel')
+      }
+      for (const width of [phone.width, 320]) {
+        await page.setViewportSize({ width, height: 640 })
+        expect(await cutWords(page), `${screen} in ${language}`).toEqual([])
+        expect(await widest(page), `${screen} in ${language}`).toBe(width)
+      }
     }
   }
+})
+
+test('a long word in the name of a fleet breaks', async () => {
+  const page = await openApp(await device({ width: 320, height: 640 }))
+  await signIn(page)
+  const name = 'Schwerlastspeditionsgesellschaft Ardenham'
+  await sql(page, 'update cache_fleetdata set name = ?, fullname = ?', [name, name])
+  await press(page, 'button_fleetaudithome')
+  await page.locator('h2', { hasText: name }).first().waitFor()
+  expect(await widest(page)).toBe(320)
+
+  await page.evaluate(() => window.brenlow.openPage('newsupplyonly'))
+  await page.locator('#all.shown #input_fleet').pressSequentially('ha')
+  await page.locator('.options .q-item', { hasText: name }).first().waitFor()
+  expect(await widest(page)).toBe(320)
 })
