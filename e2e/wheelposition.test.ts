@@ -14,6 +14,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await sql(page, `delete from workitems where jobid = ?`, [jobId])
   const tyre = await knownTyre(page)
 
+  await page.evaluate(() => scrollTo(0, 40))
   await openWheel(page, 'A1')
   await picture(page, 'wheelposition-new')
   await page.click('#button_save')
@@ -45,6 +46,8 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await page.waitForSelector('.place:not(:has-text("A1"))')
   await page.waitForSelector('#all.shown')
   await page.click('#button_cancel')
+  await page.waitForSelector('#all.shown .vehicle')
+  expect(await page.evaluate(() => scrollY), 'the job stands where it was left').toBe(40)
 
   await openWheel(page, 'A1')
   expect([await page.inputValue('#input_serialnumber'), await page.inputValue('#input_pattern')]).toEqual([`DOT 'X'`, tyre.pattern])

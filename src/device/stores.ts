@@ -14,6 +14,7 @@ export type SessionKey =
   | 'individualAudit'
   | 'isTabletInitiated'
   | 'job_current_type'
+  | 'jobScroll'
   | 'KorvelCompanySettings'
   | 'openScreen'
   | 'openVersion'
