@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { createNodeResolver, importX } from 'eslint-plugin-import-x'
 import vue from 'eslint-plugin-vue'
+import prettier from 'eslint-config-prettier/flat'
 import typescript from 'typescript-eslint'
 
 /** Each folder may use those below it, never those above. Folders of one line may use one another. */
@@ -34,15 +35,14 @@ export default typescript.config(
       'import-x/no-cycle': ['error', { ignoreExternal: true }],
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],
       '@typescript-eslint/require-await': 'off',
-      'vue/max-attributes-per-line': 'off',
-      'vue/singleline-html-element-content-newline': 'off',
       'vue/require-default-prop': 'off',
       'vue/multi-word-component-names': 'off',
-      'vue/html-self-closing': ['warn', { html: { void: 'always' } }],
       'no-undef': 'off',
       // The browser's own stop the page, and no test sees them: `device/prompts` asks the person.
       'no-restricted-globals': ['error', 'alert', 'confirm', 'prompt'],
     },
   },
   { files: ['**/*.test.ts'], rules: { 'import-x/no-restricted-paths': 'off' } },
+  // The layout is the formatter's.
+  prettier,
 )
