@@ -5,10 +5,25 @@ import prettier from 'eslint-config-prettier/flat'
 import typescript from 'typescript-eslint'
 
 /** Each folder may use those below it, never those above. Folders of one line may use one another. */
-const house = [['app'], ['screens'], ['components'], ['upload', 'jobs', 'vehicles', 'stock', 'audits', 'reference'], ['server'], ['database'], ['device']]
+const house = [
+  ['app'],
+  ['screens'],
+  ['components'],
+  ['upload', 'jobs', 'vehicles', 'stock', 'audits', 'reference'],
+  ['server'],
+  ['database'],
+  ['device'],
+]
 
 const zones = house.slice(1).flatMap((folders, place) =>
-  folders.map(folder => ({ target: `src/${folder}`, from: house.slice(0, place + 1).flat().map(above => `src/${above}`) })))
+  folders.map(folder => ({
+    target: `src/${folder}`,
+    from: house
+      .slice(0, place + 1)
+      .flat()
+      .map(above => `src/${above}`),
+  })),
+)
 
 export default typescript.config(
   { ignores: ['dist', 'dist-test'] },
@@ -27,7 +42,10 @@ export default typescript.config(
     settings: {
       'import-x/parsers': { '@typescript-eslint/parser': ['.ts'], 'vue-eslint-parser': ['.vue'] },
       'import-x/resolver-next': [
-        createNodeResolver({ extensions: ['.ts', '.vue', '.js'], alias: { '@': [fileURLToPath(new URL('src', import.meta.url))] } }),
+        createNodeResolver({
+          extensions: ['.ts', '.vue', '.js'],
+          alias: { '@': [fileURLToPath(new URL('src', import.meta.url))] },
+        }),
       ],
     },
     rules: {

@@ -10,7 +10,7 @@ const licences = 'licences.txt'
 /** Vite lists the licences of the page's own scripts. What else is built in has the file of its licence here. */
 const otherLicences = {
   '@fontsource-variable/roboto': '@fontsource-variable/roboto/LICENSE',
-  'workbox': 'workbox-core/LICENSE',
+  workbox: 'workbox-core/LICENSE',
   'Material Icons, @sqlite.org/sqlite-wasm and ZXing-C++': '@quasar/extras/exports/material-icons/LICENSE',
 }
 

@@ -13,7 +13,11 @@ type Body = Record<string, string | undefined>
 
 /** Who may sign in, who is, and on which device. The sample user is signed in until told otherwise. */
 export class Accounts {
-  private readonly accounts: Account[] = sampleUsers.map(user => ({ ...user, password: samplePassword, signedIn: user === sampleUser }))
+  private readonly accounts: Account[] = sampleUsers.map(user => ({
+    ...user,
+    password: samplePassword,
+    signedIn: user === sampleUser,
+  }))
 
   holderOf({ query, body }: Asked): Account {
     const token = query.token ?? (body as Body | null)?.token ?? (body as Body | null)?.Token

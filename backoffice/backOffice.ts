@@ -23,7 +23,10 @@ export class Broken extends Error {}
 
 /** An answer other than 200 with a JSON body. */
 export class Refusal extends Error {
-  constructor(readonly status: number, readonly text = '') {
+  constructor(
+    readonly status: number,
+    readonly text = '',
+  ) {
     super(text)
   }
 }

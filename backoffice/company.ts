@@ -2,11 +2,20 @@ import { Accounts } from './accounts.ts'
 import { Refusal, type Asked } from './backOffice.ts'
 import { plainJob, sampleJobs, statusOf, type SampleJob } from './sample/jobs.ts'
 import { samplePhotos } from './sample/photos.ts'
-import { layoutOf, layoutWith, ownerOf, sampleVehicles, vehicleRecord, type SampleVehicle, type SentAxle } from './sample/vehicles.ts'
+import {
+  layoutOf,
+  layoutWith,
+  ownerOf,
+  sampleVehicles,
+  vehicleRecord,
+  type SampleVehicle,
+  type SentAxle,
+} from './sample/vehicles.ts'
 
 type Body = Record<string, string | undefined>
 
-const same = (first: string | null | undefined, second: string | null | undefined) => first?.toUpperCase() === second?.toUpperCase()
+const same = (first: string | null | undefined, second: string | null | undefined) =>
+  first?.toUpperCase() === second?.toUpperCase()
 
 const toDo = [1, 4, 23, 24, 25, 26]
 const inHand = [8, 9, 10]
@@ -50,8 +59,18 @@ export class Company {
     let job = this.made.get(jobCompositeId)
     if (!job) {
       job = {
-        ...plainJob(this.jobs.at(-1)!.jobId + 1, Number(query.jobTypeId), 8, Number(query.fleetId), this.vehicle(query.vehicleId)),
-        location, startedDate, lastModifiedDate: startedDate, TabletInitiatedJob: true, InspectionLocationId: Number(InspectionLocationId),
+        ...plainJob(
+          this.jobs.at(-1)!.jobId + 1,
+          Number(query.jobTypeId),
+          8,
+          Number(query.fleetId),
+          this.vehicle(query.vehicleId),
+        ),
+        location,
+        startedDate,
+        lastModifiedDate: startedDate,
+        TabletInitiatedJob: true,
+        InspectionLocationId: Number(InspectionLocationId),
       }
       this.jobs.push(job)
       if (jobCompositeId) this.made.set(jobCompositeId, job)
@@ -70,7 +89,10 @@ export class Company {
 
   /** Each axle comes as a text. */
   changeAxles({ body }: Asked) {
-    const { vehicleId, 'axleConfigList[]': axles = [] } = body as { vehicleId: string; 'axleConfigList[]'?: string | string[] }
+    const { vehicleId, 'axleConfigList[]': axles = [] } = body as {
+      vehicleId: string
+      'axleConfigList[]'?: string | string[]
+    }
     const vehicle = this.vehicle(vehicleId)
     if (!vehicle) throw new Refusal(400, 'No such vehicle')
     vehicle.OsvAxleConfig = layoutOf([axles].flat().map(axle => JSON.parse(axle) as SentAxle))
@@ -79,9 +101,12 @@ export class Company {
 
   /** By registration, by fleet number or by both, of one fleet or of any. */
   private named(name = '', fleetId = '', byFleetNumber = '') {
-    return this.vehicles.find(({ RegistrationNumber, FleetNumber, FleetId }) =>
-      (!fleetId || FleetId === Number(fleetId)) &&
-      ((byFleetNumber !== 'true' && same(RegistrationNumber, name)) || (byFleetNumber !== 'false' && same(FleetNumber, name))))
+    return this.vehicles.find(
+      ({ RegistrationNumber, FleetNumber, FleetId }) =>
+        (!fleetId || FleetId === Number(fleetId)) &&
+        ((byFleetNumber !== 'true' && same(RegistrationNumber, name)) ||
+          (byFleetNumber !== 'false' && same(FleetNumber, name))),
+    )
   }
 
   findVehicle({ query }: Asked) {
@@ -98,7 +123,8 @@ export class Company {
   /** Finds or makes the vehicle that a completed job lacks. */
   repairJob({ query }: Asked) {
     const { jobId, vrmOrFleetNumber, fleetId, workpositions = '' } = query
-    const vehicle = this.named(vrmOrFleetNumber, fleetId) ??
+    const vehicle =
+      this.named(vrmOrFleetNumber, fleetId) ??
       this.makeVehicle(vrmOrFleetNumber ?? '', Number(fleetId), { OsvAxleConfig: layoutWith(workpositions) })
     this.changeVehicle(jobId, vehicle.VehicleId)
     return vehicleRecord(vehicle)
@@ -107,18 +133,34 @@ export class Company {
   /** As the fitter has entered it: nobody knows its axles yet. */
   createVehicle({ query }: Asked) {
     const { vrm = '', fleetId, fleetNumber = '', isTrailer, make = '' } = query
-    return this.makeVehicle(vrm, Number(fleetId), { FleetNumber: fleetNumber, Make: make, IsTrailer: isTrailer === 'true' }).VehicleId
+    return this.makeVehicle(vrm, Number(fleetId), {
+      FleetNumber: fleetNumber,
+      Make: make,
+      IsTrailer: isTrailer === 'true',
+    }).VehicleId
   }
 
   private makeVehicle(RegistrationNumber: string, FleetId: number, known: Partial<SampleVehicle>): SampleVehicle {
     const vehicle = {
-      VehicleId: this.vehicles.at(-1)!.VehicleId + 1, RegistrationNumber, Make: '', FleetId, ...ownerOf(FleetId),
-      FleetNumber: null, IsTrailer: false, OsvAxleConfig: null, LocationId: null, LastInspectedDate: null, ...known,
+      VehicleId: this.vehicles.at(-1)!.VehicleId + 1,
+      RegistrationNumber,
+      Make: '',
+      FleetId,
+      ...ownerOf(FleetId),
+      FleetNumber: null,
+      IsTrailer: false,
+      OsvAxleConfig: null,
+      LocationId: null,
+      LastInspectedDate: null,
+      ...known,
     }
     this.vehicles.push(vehicle)
     return vehicle
   }
 
   changeVehicle = (jobId: unknown, vehicleId: unknown) =>
-    this.changeJob(jobId, { vehicleId: Number(vehicleId), vehicleVRM: this.vehicle(vehicleId)?.RegistrationNumber ?? '' })
+    this.changeJob(jobId, {
+      vehicleId: Number(vehicleId),
+      vehicleVRM: this.vehicle(vehicleId)?.RegistrationNumber ?? '',
+    })
 }

@@ -13,22 +13,38 @@ import { Warehouse } from './warehouse.ts'
 type List<Row> = (asked: Asked, user: Account) => readonly Row[]
 
 /** What only the user who has news is told. */
-const onlyNews = <Row>(rows: readonly Row[]): List<Row> => (_, { hasNews }) => hasNews ? rows : []
+const onlyNews =
+  <Row>(rows: readonly Row[]): List<Row> =>
+  (_, { hasNews }) =>
+    hasNews ? rows : []
 /** All of a list, or its news for a date after its last change. */
-const since = <Row>(rows: readonly Row[], newRows: readonly Row[] = []): List<Row> => (asked, user) => {
-  const { syncDate, lastUpdateDateTime, policyCreatedOrLastUpdateDateTime } = asked.query
-  const date = new Date(syncDate ?? lastUpdateDateTime ?? policyCreatedOrLastUpdateDateTime ?? 0)
-  return date.getTime() < changed ? rows : onlyNews(newRows)(asked, user)
-}
+const since =
+  <Row>(rows: readonly Row[], newRows: readonly Row[] = []): List<Row> =>
+  (asked, user) => {
+    const { syncDate, lastUpdateDateTime, policyCreatedOrLastUpdateDateTime } = asked.query
+    const date = new Date(syncDate ?? lastUpdateDateTime ?? policyCreatedOrLastUpdateDateTime ?? 0)
+    return date.getTime() < changed ? rows : onlyNews(newRows)(asked, user)
+  }
 /** A list for companies that use one of these. */
-const usedWith = <Row>(rows: readonly Row[], ...uses: (keyof typeof lists.companySettings)[]): List<Row> => (_, { settings }) =>
-  uses.some(use => settings[use]) ? rows : []
-const count = <Row>(rows: List<Row>): Answer => (asked, user) => rows(asked, user).length
-const data = <Row>(rows: List<Row>): Answer => (asked, user) => ({ Data: rows(asked, user) })
+const usedWith =
+  <Row>(rows: readonly Row[], ...uses: (keyof typeof lists.companySettings)[]): List<Row> =>
+  (_, { settings }) =>
+    uses.some(use => settings[use]) ? rows : []
+const count =
+  <Row>(rows: List<Row>): Answer =>
+  (asked, user) =>
+    rows(asked, user).length
+const data =
+  <Row>(rows: List<Row>): Answer =>
+  (asked, user) => ({ Data: rows(asked, user) })
 const always = (answer: unknown) => () => answer
 
-const policyChunk = (rows: List<(typeof fleets.policies)[number]>): Answer => (asked, user) =>
-  rows(asked, user).filter(({ PolicyId }) => PolicyId > Number(asked.query.lastPolicyId)).slice(0, Number(asked.query.chunkSize))
+const policyChunk =
+  (rows: List<(typeof fleets.policies)[number]>): Answer =>
+  (asked, user) =>
+    rows(asked, user)
+      .filter(({ PolicyId }) => PolicyId > Number(asked.query.lastPolicyId))
+      .slice(0, Number(asked.query.chunkSize))
 
 function fleetDetails({ query }: Asked) {
   const fleet = fleets.fleets.find(({ FleetId }) => FleetId === Number(query.fleetId))
@@ -44,7 +60,11 @@ const open = (company: Company): Record<string, Endpoint> => ({
 const session: Record<string, Answer> = {
   '/TabletAPI/SignalHeartbeat': always(true),
   '/TabletAPI/KorvelTabletUserLogout': (_, user) => signOut(user),
-  '/TabletAPI/GetUserDetails_WithToken': (_, { FirstName, LastName }) => ({ FirstName, LastName, CompanyId: fleets.ownCompany.CompanyId }),
+  '/TabletAPI/GetUserDetails_WithToken': (_, { FirstName, LastName }) => ({
+    FirstName,
+    LastName,
+    CompanyId: fleets.ownCompany.CompanyId,
+  }),
   '/TabletAPI/GetCompanySettings': (_, { settings }) => settings,
   '/TabletAPI/UpdateUserPassword': changePassword,
   '/TabletAPI/UpdateTabletQueueStartDate': always(true),
@@ -69,7 +89,8 @@ const jobs = (company: Company): Record<string, Answer> => ({
   '/TabletAPI/GetCountOfAvailableJobs': () => company.toDo().map(({ jobId }) => jobId),
   '/TabletAPI/GetAvailableJobs_ForFitterId': () => company.toDo(),
   '/KorvelAPI/JobAllocationCheck': ({ query }) => company.isAllocated(query.jobId),
-  '/KorvelAPI/SetParentJobId': ({ query }) => company.changeJob(query.jobId, { referralParentJobId: Number(query.parentJobId) }),
+  '/KorvelAPI/SetParentJobId': ({ query }) =>
+    company.changeJob(query.jobId, { referralParentJobId: Number(query.parentJobId) }),
   '/KorvelAPI/CancelJob': ({ query }) => company.setStatus(query.jobId, 15),
   '/TabletAPI/PushStatusUpdate_JSON': ({ body }) => {
     const { jobId, statusId } = body as Record<string, string>
@@ -123,8 +144,13 @@ const reference: Record<string, Answer> = {
   '/TabletAPI/GetPolicyDataLastUpdatedAfterProvidedDateTimeChunk': always([]),
   '/KorvelAPI/GetPolicyDataLastUpdatedOrCreatedAfterProvidedDateTime': count(since(fleets.policies, news.policies)),
   '/TabletAPI/GetExpiredAndDeactivatedPolicyData': always([]),
-  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime': since(fleets.policyLinks, news.policyLinks),
-  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTimeCount': count(since(fleets.policyLinks, news.policyLinks)),
+  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime': since(
+    fleets.policyLinks,
+    news.policyLinks,
+  ),
+  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTimeCount': count(
+    since(fleets.policyLinks, news.policyLinks),
+  ),
   '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTime': onlyNews(news.deactivatedPolicyLinks),
   '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTimeCount': count(onlyNews(news.deactivatedPolicyLinks)),
   '/TabletAPI/GetWorkItemTypes': always(lists.workItemTypes),
@@ -147,7 +173,13 @@ const reference: Record<string, Answer> = {
 /** The endpoints by path, over sample data as new. */
 export function sampleCompany(vehicleCount = 5000): Record<string, Endpoint> {
   const company = new Company(vehicleCount)
-  const signedIn = { ...session, ...jobs(company), ...vehicles(company), ...reference, ...new Warehouse(company).endpoints }
+  const signedIn = {
+    ...session,
+    ...jobs(company),
+    ...vehicles(company),
+    ...reference,
+    ...new Warehouse(company).endpoints,
+  }
   const guarded = Object.entries(signedIn).map(([path, answer]): [string, Endpoint] => [
     path,
     asked => answer(asked, company.accounts.holderOf(asked)),

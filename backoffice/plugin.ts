@@ -37,7 +37,9 @@ export function backOffice(): Plugin {
     const print = server.printUrls.bind(server)
     server.printUrls = () => {
       print()
-      console.log(`  Sign in as ${sampleUser.name} with the password ${samplePassword}. README.md has more sample users.`)
+      console.log(
+        `  Sign in as ${sampleUser.name} with the password ${samplePassword}. README.md has more sample users.`,
+      )
     }
   }
   return { name: 'back-office', configureServer: serve, configurePreviewServer: serve }

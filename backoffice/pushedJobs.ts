@@ -20,32 +20,49 @@ const orNone = (text: string) => (text === 'null' ? null : text)
 
 /** The signatures and what goes with them come together, or not at all. */
 const signatures = (form: Form): Partial<SampleJob> => ({
-  driverName: form.driverName, driverTelephone: form.driverTelephone,
-  signature_DriverName: form.sigDriver_Name, signatureImage_Driver: orNone(form.sigImage_Driver!),
-  signature_FitterName: form.sigFitter_Name, signatureImage_Fitter: orNone(form.sigImage_Fitter!),
-  signature_DriverNotAvailable: form.signature_DriverNotAvailable === 'true', signature_CustomerRole: form.signature_CustomerRole,
-  certifiedGoods: form.goodsCertified === 'true', signature_Timestamp: form.signature_Timestamp,
+  driverName: form.driverName,
+  driverTelephone: form.driverTelephone,
+  signature_DriverName: form.sigDriver_Name,
+  signatureImage_Driver: orNone(form.sigImage_Driver!),
+  signature_FitterName: form.sigFitter_Name,
+  signatureImage_Fitter: orNone(form.sigImage_Fitter!),
+  signature_DriverNotAvailable: form.signature_DriverNotAvailable === 'true',
+  signature_CustomerRole: form.signature_CustomerRole,
+  certifiedGoods: form.goodsCertified === 'true',
+  signature_Timestamp: form.signature_Timestamp,
 })
 
 const details = (form: Form): Partial<SampleJob> => ({
   ...statusOf(form.completed === 'true' ? 13 : 9),
-  recordedDistanceCovered: Number(form.distanceCovered), mileageNotAvailable: form.mileageNotAvailable === 'true',
-  torqueTagNumber: form.torqueTagNumber, torqueWrenchNumber: form.torqueWrenchNumber,
-  lastModifiedDate: form.lastModifiedDate, startedDate: form.startedDate,
-  rates_AdminFree: form.rates_AdminFee === 'true', rates_SiteCharge: form.rates_SiteCharge === 'true',
-  rates_DayRate: form.rates_DayRate === 'true', rates_NightRate: form.rates_NightRate === 'true',
-  thirdPartyReference: form.thirdPartyReference, orderNumber: form.orderNumber, location: form.location,
+  recordedDistanceCovered: Number(form.distanceCovered),
+  mileageNotAvailable: form.mileageNotAvailable === 'true',
+  torqueTagNumber: form.torqueTagNumber,
+  torqueWrenchNumber: form.torqueWrenchNumber,
+  lastModifiedDate: form.lastModifiedDate,
+  startedDate: form.startedDate,
+  rates_AdminFree: form.rates_AdminFee === 'true',
+  rates_SiteCharge: form.rates_SiteCharge === 'true',
+  rates_DayRate: form.rates_DayRate === 'true',
+  rates_NightRate: form.rates_NightRate === 'true',
+  thirdPartyReference: form.thirdPartyReference,
+  orderNumber: form.orderNumber,
+  location: form.location,
   InspectionLocationId: Number(form.InspectionLocationId),
 })
 
 /** The device sends all of a job's work; each item keeps the id that it has here. */
 function workOf({ jobId }: SampleJob, pushed: readonly PushedWork[], firstFree: number) {
   const ids = new Map<number, number>()
-  for (const { WorkItemId = 0, Tablet_WorkItemId } of pushed) ids.set(Tablet_WorkItemId, WorkItemId > 0 ? WorkItemId : firstFree++)
-  const workItemList = pushed.map(item => workItem(jobId, 0, item.WorkItemTypeId!, item.WheelPosition!, {
-    ...item, WorkItemId: ids.get(item.Tablet_WorkItemId), ParentWorkItemId: ids.get(item.Tablet_ParentWorkItemId) ?? 0,
-    TyreRemovalReason: item.TyreRemovalReason || null,
-  }))
+  for (const { WorkItemId = 0, Tablet_WorkItemId } of pushed)
+    ids.set(Tablet_WorkItemId, WorkItemId > 0 ? WorkItemId : firstFree++)
+  const workItemList = pushed.map(item =>
+    workItem(jobId, 0, item.WorkItemTypeId!, item.WheelPosition!, {
+      ...item,
+      WorkItemId: ids.get(item.Tablet_WorkItemId),
+      ParentWorkItemId: ids.get(item.Tablet_ParentWorkItemId) ?? 0,
+      TyreRemovalReason: item.TyreRemovalReason || null,
+    }),
+  )
   return { ids, workItemList }
 }
 
@@ -55,11 +72,18 @@ export function keepPushedJob(company: Company, form: Form): string {
   if ([11, 12, 13].includes(job.jobStatusId)) throw new Refusal(409, 'Already completed')
   const known = company.jobs.flatMap(({ workItemList }) => workItemList.map(({ WorkItemId }) => WorkItemId))
   const { ids, workItemList } = workOf(job, listOf(form['workItemList[]']), Math.max(...known) + 1)
-  company.changeJob(job.jobId, { ...details(form), ...(form.sigFitter_Name !== undefined && signatures(form)), workItemList })
+  company.changeJob(job.jobId, {
+    ...details(form),
+    ...(form.sigFitter_Name !== undefined && signatures(form)),
+    workItemList,
+  })
   if (company.vehicle(form.vehicleId)) company.changeVehicle(job.jobId, form.vehicleId)
   const photos = company.photos.get(job.jobId) ?? []
   const sent = listOf<PushedPhoto>(form['photos[]']).map(({ image, type }, place) => ({
-    PhotoId: job.jobId * 1000 + photos.length + place, ImageType: type, Timestamp: form.lastModifiedDate, ImageContent: image,
+    PhotoId: job.jobId * 1000 + photos.length + place,
+    ImageType: type,
+    Timestamp: form.lastModifiedDate,
+    ImageContent: image,
   }))
   company.photos.set(job.jobId, [...photos, ...sent])
   return JSON.stringify(Object.fromEntries([...ids].map(([localId, id]) => [id, localId])))

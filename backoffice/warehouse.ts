@@ -40,19 +40,29 @@ export class Warehouse {
     this.hasContainer(containerName, depotId) ? this.items.filter(({ Container }) => Container === containerName) : []
 
   private readonly depotsFor = ({ query }: Asked) =>
-    sample.depots.filter(({ Id }) => this.requests.some(({ DepotId, VantroID }) => DepotId === Id && VantroID === Number(query.jobId)))
+    sample.depots.filter(({ Id }) =>
+      this.requests.some(({ DepotId, VantroID }) => DepotId === Id && VantroID === Number(query.jobId)),
+    )
 
   /** It takes only what was written with its own count of the van's movements, and counts on. */
-  private readonly counted = (play: (form: Form, van: Van, user: Account) => unknown): Answer => ({ body }, user) => {
-    const form = body as Form
-    const van = form.VehicleId === undefined ? (this.vanOfUser.get(user.userId) ?? this.vans[0]!) : this.van('VehicleId', form.VehicleId)
-    if (Number(form.TransactionCount) !== van.transactionCount) {
-      throw new Refusal(409, JSON.stringify({ Message: `The vehicle's count is ${van.transactionCount}, not ${form.TransactionCount}.` }))
+  private readonly counted =
+    (play: (form: Form, van: Van, user: Account) => unknown): Answer =>
+    ({ body }, user) => {
+      const form = body as Form
+      const van =
+        form.VehicleId === undefined
+          ? (this.vanOfUser.get(user.userId) ?? this.vans[0]!)
+          : this.van('VehicleId', form.VehicleId)
+      if (Number(form.TransactionCount) !== van.transactionCount) {
+        throw new Refusal(
+          409,
+          JSON.stringify({ Message: `The vehicle's count is ${van.transactionCount}, not ${form.TransactionCount}.` }),
+        )
+      }
+      const answer = play(form, van, user)
+      van.transactionCount++
+      return answer ?? true
     }
-    const answer = play(form, van, user)
-    van.transactionCount++
-    return answer ?? true
-  }
 
   private lastItemId = Math.max(...this.items.map(({ ItemId }) => ItemId))
   /** Never given twice, as when the item is sold. */
@@ -67,17 +77,38 @@ export class Warehouse {
 
   /** To a container, or to a job: then it stays on its van. */
   private readonly move = ({ ItemId, ContainerName, VantroID, WheelPosition }: Form) =>
-    void Object.assign(this.item(ItemId), ContainerName && { Container: ContainerName }, { VantroID: Number(VantroID), WheelPosition: given(WheelPosition) })
+    void Object.assign(this.item(ItemId), ContainerName && { Container: ContainerName }, {
+      VantroID: Number(VantroID),
+      WheelPosition: given(WheelPosition),
+    })
 
-  private createCasing({ VantroID, CasingStockId, BrandId, PatternId, Serial, StringBarcodeId, OtcReference }: Form, { VehicleContainer }: Van) {
+  private createCasing(
+    { VantroID, CasingStockId, BrandId, PatternId, Serial, StringBarcodeId, OtcReference }: Form,
+    { VehicleContainer }: Van,
+  ) {
     const size = sample.casingSizes.find(({ StockId }) => StockId === Number(CasingStockId))
     if (!size) throw mistake(`The warehouse has no casing "${CasingStockId}".`)
     const { fleetId } = this.company.job(VantroID)
     const customer = sample.customers.find(({ CustomerFleetId }) => CustomerFleetId === fleetId)
     return this.add({
-      Container: VehicleContainer, StockId: size.StockId, StockCode: size.Code, StockLongDescription: size.Description, StockType: 'T', IsCasing: true,
-      Barcode: given(StringBarcodeId), Serial: given(Serial), OtcReference: Number(OtcReference),
-      TyreLink: { b: Number(BrandId), p: Number(PatternId), s: size.StockId - sample.firstCasingSize, l: '', v: '', r: false, o: false },
+      Container: VehicleContainer,
+      StockId: size.StockId,
+      StockCode: size.Code,
+      StockLongDescription: size.Description,
+      StockType: 'T',
+      IsCasing: true,
+      Barcode: given(StringBarcodeId),
+      Serial: given(Serial),
+      OtcReference: Number(OtcReference),
+      TyreLink: {
+        b: Number(BrandId),
+        p: Number(PatternId),
+        s: size.StockId - sample.firstCasingSize,
+        l: '',
+        v: '',
+        r: false,
+        o: false,
+      },
       Customer: customer ? { CustomerFleetId: customer.CustomerFleetId, LedgerFleetId: customer.LedgerFleetId } : null,
     })
   }
@@ -96,12 +127,14 @@ export class Warehouse {
     '/LiveStockAPI/ContainerExists': ({ query }) => this.hasContainer(query.containerName, query.depotId),
     '/LiveStockAPI/GetInvoiceRequestDepots': this.depotsFor,
     '/LiveStockAPI/GetInvoiceDepots': this.depotsFor,
-    '/LiveStockAPI/GetRequestsByVehicle': ({ query }) => this.requests.filter(({ DepotId }) => DepotId === Number(query.depotId)),
+    '/LiveStockAPI/GetRequestsByVehicle': ({ query }) =>
+      this.requests.filter(({ DepotId }) => DepotId === Number(query.depotId)),
     '/LiveStockAPI/GetAddOnItems': () => sample.addOnItems,
     '/LiveStockAPI/GetCasingSizes': () => sample.casingSizes,
     '/LiveStockAPI/GetCasingDestinationIds': () => sample.casingDestinationIds,
     '/LiveStockAPI/GetAllCustomers': () => sample.customers,
-    '/LiveStockAPI/IsWmsAcceptanceSet': ({ query }) => this.acceptance.get(Number(query.jobId)) ?? this.company.job(query.jobId).jobStatusId !== 1,
+    '/LiveStockAPI/IsWmsAcceptanceSet': ({ query }) =>
+      this.acceptance.get(Number(query.jobId)) ?? this.company.job(query.jobId).jobStatusId !== 1,
 
     '/LiveStockAPI/MoveItem': this.counted(this.move),
     '/LiveStockAPI/UnloadItem': this.counted(this.move),
@@ -114,23 +147,35 @@ export class Warehouse {
     '/LiveStockAPI/MoveItemByRequest': this.counted(({ RequestId, UniqueId, ContainerName = '', Quantity }) => {
       const request = this.requests.find(request => request.RequestId === Number(RequestId))
       const { Container, StockId } = this.items.find(item => item.UniqueId === Number(UniqueId)) ?? {}
-      const taken = this.items.filter(item => item.Container === Container && item.StockId === StockId).slice(0, Number(Quantity))
+      const taken = this.items
+        .filter(item => item.Container === Container && item.StockId === StockId)
+        .slice(0, Number(Quantity))
       if (!request || !taken.length) throw mistake(`The warehouse has no request "${RequestId}" for "${UniqueId}".`)
       for (const item of taken) Object.assign(item, { Container: ContainerName, VantroID: request.VantroID })
       request.Quantity -= taken.length
       if (request.Quantity <= 0) this.requests.splice(this.requests.indexOf(request), 1)
     }),
-    '/LiveStockAPI/UpdateWheelPosition': this.counted(({ ItemId, WheelPosition }) =>
-      void Object.assign(this.item(ItemId), { WheelPosition: given(WheelPosition) })),
-    '/LiveStockAPI/MoveAddOnItem': this.counted(({ StockId, VantroID, WheelPosition, Quantity }, { VehicleContainer }) => {
-      const product = sample.addOnItems.find(item => item.StockId === Number(StockId))
-      if (!product) throw mistake(`The warehouse has no add-on item "${StockId}".`)
-      return this.add({
-        Container: VehicleContainer, StockId: product.StockId, StockCode: product.StockCode, StockLongDescription: product.StockDescription,
-        VantroID: Number(VantroID), WheelPosition: given(WheelPosition), Quantity: Number(Quantity),
-      }).ItemId
-    }),
-    '/LiveStockAPI/DeleteAddOnItem': this.counted(({ itemId }) => void this.items.splice(this.items.indexOf(this.item(itemId)), 1)),
+    '/LiveStockAPI/UpdateWheelPosition': this.counted(
+      ({ ItemId, WheelPosition }) => void Object.assign(this.item(ItemId), { WheelPosition: given(WheelPosition) }),
+    ),
+    '/LiveStockAPI/MoveAddOnItem': this.counted(
+      ({ StockId, VantroID, WheelPosition, Quantity }, { VehicleContainer }) => {
+        const product = sample.addOnItems.find(item => item.StockId === Number(StockId))
+        if (!product) throw mistake(`The warehouse has no add-on item "${StockId}".`)
+        return this.add({
+          Container: VehicleContainer,
+          StockId: product.StockId,
+          StockCode: product.StockCode,
+          StockLongDescription: product.StockDescription,
+          VantroID: Number(VantroID),
+          WheelPosition: given(WheelPosition),
+          Quantity: Number(Quantity),
+        }).ItemId
+      },
+    ),
+    '/LiveStockAPI/DeleteAddOnItem': this.counted(
+      ({ itemId }) => void this.items.splice(this.items.indexOf(this.item(itemId)), 1),
+    ),
     '/LiveStockAPI/CreateCasingItem': this.counted((form, van) => this.createCasing(form, van)),
     '/LiveStockAPI/AcceptInvoice': this.counted(({ JobId }) => void this.acceptance.set(Number(JobId), true)),
     /** What was fitted is sold, and what was asked for and not fetched is asked for no more. */
@@ -140,7 +185,8 @@ export class Warehouse {
     }),
     '/LiveStockAPI/RejectLiveStockInvoice': this.counted(({ JobId }) => {
       this.acceptance.set(Number(JobId), false)
-      for (const item of this.items) if (item.VantroID === Number(JobId)) Object.assign(item, { VantroID: 0, WheelPosition: null })
+      for (const item of this.items)
+        if (item.VantroID === Number(JobId)) Object.assign(item, { VantroID: 0, WheelPosition: null })
     }),
   }
 }

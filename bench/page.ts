@@ -86,7 +86,9 @@ const against = ({ took, longestTask }: Download, alone: number) =>
   `${(took / alone).toFixed(2)} (${ms(took)} / ${ms(alone)}), longest task ${longestTask}`
 
 const downloadVehicles = () =>
-  UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' }, (axles, tx) => UpdateCache_VehicleAxleData(axles, false, tx))
+  UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' }, (axles, tx) =>
+    UpdateCache_VehicleAxleData(axles, false, tx),
+  )
 
 async function downloadCatalogue() {
   await UpdateCache_TyreSizeData(0, false)
@@ -97,21 +99,30 @@ async function downloadCatalogue() {
 
 /** Jobs pile up until they are cleared away. */
 async function fillJobs(jobs: number, vehicleId: string) {
-  const numbers = (count: number) => sql`with recursive numbers (n) as (select 1 union all select n + 1 from numbers where n < ${count})`
+  const numbers = (count: number) =>
+    sql`with recursive numbers (n) as (select 1 union all select n + 1 from numbers where n < ${count})`
   await sql`insert into cache_workitemtypes (id, classificationid) values (1, 1)`.execute(database)
-  await sql`${numbers(jobs)} insert into jobs (id, vehicleid, osvaxleconfig) select cast(n as text), ${vehicleId}, '2S;2S;4D;4D;' from numbers`.execute(database)
+  await sql`${numbers(jobs)} insert into jobs (id, vehicleid, osvaxleconfig) select cast(n as text), ${vehicleId}, '2S;2S;4D;4D;' from numbers`.execute(
+    database,
+  )
   await sql`${numbers(jobs * 20)} insert into workitems (jobid, wheelposition, workitemtypeid, isparent, completeddate, treaddepthouter)
-    select cast(n % ${jobs} + 1 as text), char(65 + n / ${jobs} % 4) || (n % 2 + 1), 1, 'true', 1, 8 from numbers`.execute(database)
+    select cast(n % ${jobs} + 1 as text), char(65 + n / ${jobs} % 4) || (n % 2 + 1), 1, 'true', 1, 8 from numbers`.execute(
+    database,
+  )
 }
 
 /** From the tap till everything is there and the fade begins. */
-const openingOf = (screen: ScreenName) => median(async visit => {
-  openPage(screen)
-  if (!visit) createApp(App).use(Quasar).mount(document.body.appendChild(document.createElement('div')))
-  await nextTick()
-  while (!document.querySelector('#all.shown')) await new Promise(requestAnimationFrame)
-  if (page.value.screen !== screen) throw new Error(`${screen} did not open`)
-})
+const openingOf = (screen: ScreenName) =>
+  median(async visit => {
+    openPage(screen)
+    if (!visit)
+      createApp(App)
+        .use(Quasar)
+        .mount(document.body.appendChild(document.createElement('div')))
+    await nextTick()
+    while (!document.querySelector('#all.shown')) await new Promise(requestAnimationFrame)
+    if (page.value.screen !== screen) throw new Error(`${screen} did not open`)
+  })
 
 async function bench(user: string, password: string) {
   const opening = await time(() => openDatabase(() => worker))
@@ -121,12 +132,27 @@ async function bench(user: string, password: string) {
 
   const vehicles = await watched(downloadVehicles)
   const catalogue = await watched(downloadCatalogue)
-  const { vrm } = await database.selectFrom('cache_vehicledata').select('vrm').offset(70_000).limit(1).executeTakeFirstOrThrow()
+  const { vrm } = await database
+    .selectFrom('cache_vehicledata')
+    .select('vrm')
+    .offset(70_000)
+    .limit(1)
+    .executeTakeFirstOrThrow()
   const lookup = await time(() => GetVehicleByRegOrFleetCode(vrm!, true))
   const search = await time(() =>
-    database.selectFrom('cache_vehicledata').select(['id', 'vrm']).where(contains('vrm', vrm!.slice(1, 5))).orderBy('vrm').limit(15).execute())
+    database
+      .selectFrom('cache_vehicledata')
+      .select(['id', 'vrm'])
+      .where(contains('vrm', vrm!.slice(1, 5)))
+      .orderBy('vrm')
+      .limit(15)
+      .execute(),
+  )
   await fillJobs(500, '10000')
-  await database.insertInto('jobs').values({ id: 'audit', jobtypeid: JobType.FleetAudit, fleetid: 100, locationid: '1' }).execute()
+  await database
+    .insertInto('jobs')
+    .values({ id: 'audit', jobtypeid: JobType.FleetAudit, fleetid: 100, locationid: '1' })
+    .execute()
   const atLocation = await median(() => GetVehiclesByLocation('audit'))
   session.set('currentjobid', '250')
   const jobScreen = await openingOf('job-main')
@@ -137,10 +163,19 @@ async function bench(user: string, password: string) {
   return {
     'opening the database': ms(opening),
     'creating its tables': ms(creating),
-    'first download of 100,000 vehicles with their axles, against bare SQLite':
-      against(vehicles, await bare({ cache_vehicledata: [1], cache_vehicleaxledata: [] })),
-    'first download of the tyre catalogue, against bare SQLite':
-      against(catalogue, await bare({ cache_tyresizedata: [1, 2], cache_tyrebranddata: [1], cache_tyrepatterndata: [3], cache_otclinks: [] })),
+    'first download of 100,000 vehicles with their axles, against bare SQLite': against(
+      vehicles,
+      await bare({ cache_vehicledata: [1], cache_vehicleaxledata: [] }),
+    ),
+    'first download of the tyre catalogue, against bare SQLite': against(
+      catalogue,
+      await bare({
+        cache_tyresizedata: [1, 2],
+        cache_tyrebranddata: [1],
+        cache_tyrepatterndata: [3],
+        cache_otclinks: [],
+      }),
+    ),
     'a vehicle by its registration, of 100,000': ms(lookup),
     'vehicles by a part of it': ms(search),
     'those at the location of an audit': ms(atLocation),

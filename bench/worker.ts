@@ -16,7 +16,10 @@ async function writeBare({ rows, indexed }: Bare) {
   database.exec('begin')
   const values = columns.map((_, place) => `value->>${place}`).join()
   for (let from = 0; from < rows.length; from += 499) {
-    database.exec({ sql: `insert into bare select ${values} from json_each(?)`, bind: [JSON.stringify(rows.slice(from, from + 499))] })
+    database.exec({
+      sql: `insert into bare select ${values} from json_each(?)`,
+      bind: [JSON.stringify(rows.slice(from, from + 499))],
+    })
   }
   database.exec('commit')
   for (const place of indexed) database.exec(`create index bare${place} on bare (c${place})`)

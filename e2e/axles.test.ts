@@ -63,5 +63,7 @@ test('a fitter changes the axles, and work that loses its wheel gets another', a
   await shown(page, '#button_editschema')
   await picture(page, 'jobmain-axles')
   expect(await sql(page, `select position from photos where image = 'x'`)).toEqual([{ position: 'C4' }])
-  expect(await sql(page, `select type, (select osvaxleconfig from jobs where id = '50054') axles from uploadqueue`)).toEqual([{ type: 'axleconfig', axles: '2S;1S;4D;1X;' }])
+  expect(
+    await sql(page, `select type, (select osvaxleconfig from jobs where id = '50054') axles from uploadqueue`),
+  ).toEqual([{ type: 'axleconfig', axles: '2S;1S;4D;1X;' }])
 })

@@ -10,7 +10,10 @@ useBrowser()
 
 /** Only an extension can press the browser's own Back. That passes over entries of the history, the driver's does not. */
 const extension = mkdtempSync(join(tmpdir(), 'brenlow-'))
-writeFileSync(join(extension, 'manifest.json'), '{ "manifest_version": 3, "name": "Back", "version": "1", "background": { "service_worker": "back.js" } }')
+writeFileSync(
+  join(extension, 'manifest.json'),
+  '{ "manifest_version": 3, "name": "Back", "version": "1", "background": { "service_worker": "back.js" } }',
+)
 writeFileSync(join(extension, 'back.js'), '')
 afterAll(() => rmSync(extension, { recursive: true }))
 
@@ -19,7 +22,10 @@ let worker: Worker
 
 beforeAll(async () => {
   context = await playwright.launchPersistentContext('', {
-    executablePath: chromium()!, viewport: phone, ignoreDefaultArgs: ['--disable-extensions'], args: [`--load-extension=${extension}`],
+    executablePath: chromium()!,
+    viewport: phone,
+    ignoreDefaultArgs: ['--disable-extensions'],
+    args: [`--load-extension=${extension}`],
   })
   worker = context.serviceWorkers()[0] ?? (await context.waitForEvent('serviceworker'))
 })

@@ -109,7 +109,10 @@ export async function press(page: Page, ...ids: string[]) {
 /** What a select offers; the first where no text is given. */
 export async function choose(page: Page, name: string, text?: string) {
   await page.click(`#div_${name} .label`)
-  await page.locator('.options .q-item', text ? { hasText: text } : undefined).first().click()
+  await page
+    .locator('.options .q-item', text ? { hasText: text } : undefined)
+    .first()
+    .click()
   await page.locator('.options').waitFor({ state: 'detached' })
 }
 
@@ -124,10 +127,13 @@ type Tyre = Record<'brand' | 'size' | 'pattern' | 'loadindex' | 'speedrating', s
 
 /** One of the catalogue, as the fields show it. */
 export async function knownTyre(page: Page) {
-  const [tyre] = await sql(page, `select brands.name as brand, size, pattern_combined as pattern, loadIndex as loadindex, speedRating as speedrating
+  const [tyre] = await sql(
+    page,
+    `select brands.name as brand, size, pattern_combined as pattern, loadIndex as loadindex, speedRating as speedrating
     from cache_otclinks as links join cache_tyrebranddata as brands on brands.id = links.brandid join cache_tyresizedata as sizes on sizes.id = sizeid
     join cache_tyrepatterndata as patterns on patterns.id = patternid
-    where links.brandid = 1 and loadIndex <> '' and speedRating <> '' and isRemould = 'false' limit 1`)
+    where links.brandid = 1 and loadIndex <> '' and speedRating <> '' and isRemould = 'false' limit 1`,
+  )
   return tyre as Tyre
 }
 
@@ -167,19 +173,28 @@ export async function passRiskAssessment(page: Page) {
 }
 
 /** Until the next sign-in. */
-export const changeCompany = (page: Page, changes: Record<string, boolean>) => page.evaluate(changes => {
-  const settings = JSON.parse(sessionStorage.getItem('KorvelCompanySettings')!) as object
-  sessionStorage.setItem('KorvelCompanySettings', JSON.stringify({ ...settings, ...changes }))
-}, changes)
+export const changeCompany = (page: Page, changes: Record<string, boolean>) =>
+  page.evaluate(changes => {
+    const settings = JSON.parse(sessionStorage.getItem('KorvelCompanySettings')!) as object
+    sessionStorage.setItem('KorvelCompanySettings', JSON.stringify({ ...settings, ...changes }))
+  }, changes)
 
 /** What the server answers the fitter who is signed in. */
 export const ask = <Answer>(page: Page, path: string, fields: Record<string, string> = {}): Promise<Answer> =>
-  page.evaluate(async ([path, fields]) => {
-    const query = new URLSearchParams({ ...fields, token: sessionStorage.getItem('sessiontoken')! })
-    return await (await fetch(`/api${path}?${query}`)).json() as Answer
-  }, [path, fields] as const)
+  page.evaluate(
+    async ([path, fields]) => {
+      const query = new URLSearchParams({ ...fields, token: sessionStorage.getItem('sessiontoken')! })
+      return (await (await fetch(`/api${path}?${query}`)).json()) as Answer
+    },
+    [path, fields] as const,
+  )
 
-interface Item { ItemId: number; VantroID: number; WheelPosition: string | null; IsCasing: boolean }
+interface Item {
+  ItemId: number
+  VantroID: number
+  WheelPosition: string | null
+  IsCasing: boolean
+}
 
 /** What a container of the warehouse holds. */
 export const itemsIn = (page: Page, containerName: string) =>
@@ -200,10 +215,16 @@ export const sql = (page: Page, statement: string, values: unknown[] = []) =>
   page.evaluate(([statement, values]) => window.brenlow.sql(statement, values), [statement, values] as const)
 
 /** Sends what waits without waiting for the next run: the server has all of it. */
-export const isUploaded = (page: Page) => expect.poll(async () => {
-  await page.evaluate(() => window.brenlow.upload())
-  return sql(page, 'select type from uploadqueue')
-}, { interval: 500 }).toEqual([])
+export const isUploaded = (page: Page) =>
+  expect
+    .poll(
+      async () => {
+        await page.evaluate(() => window.brenlow.upload())
+        return sql(page, 'select type from uploadqueue')
+      },
+      { interval: 500 },
+    )
+    .toEqual([])
 
 /**
  * A picture of what is open now, the whole page or form, as a phone and as a tablet show it: `pictures/NAME-phone.png` and so on.
@@ -215,8 +236,11 @@ export async function picture(page: Page, name: string, also: { upright?: true }
     await page.setViewportSize(size)
     const length = await page.evaluate(async () => {
       await new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))
-      for (const running of document.getAnimations()) if (running.effect?.getComputedTiming().endTime !== Infinity) running.finish()
-      return Math.max(...[document.documentElement, ...document.querySelectorAll('.panel')].map(({ scrollHeight }) => scrollHeight))
+      for (const running of document.getAnimations())
+        if (running.effect?.getComputedTiming().endTime !== Infinity) running.finish()
+      return Math.max(
+        ...[document.documentElement, ...document.querySelectorAll('.panel')].map(({ scrollHeight }) => scrollHeight),
+      )
     })
     // What sticks to the edges of a long page stands at its ends.
     if (length > size.height) await page.setViewportSize({ ...size, height: length })

@@ -16,12 +16,22 @@ function filmOfCode(): string {
   const { data, size } = encode(code, { border: 4 })
   const [left, top] = [(width - size * dot) / 2, (height - size * dot) / 2]
   const light = Buffer.alloc(width * height, 235)
-  data.forEach((line, row) => line.forEach((dark, column) => {
-    for (let y = 0; dark && y < dot; y++) light.fill(16, (top + row * dot + y) * width + left + column * dot, (top + row * dot + y) * width + left + (column + 1) * dot)
-  }))
+  data.forEach((line, row) =>
+    line.forEach((dark, column) => {
+      for (let y = 0; dark && y < dot; y++)
+        light.fill(
+          16,
+          (top + row * dot + y) * width + left + column * dot,
+          (top + row * dot + y) * width + left + (column + 1) * dot,
+        )
+    }),
+  )
   const frame = Buffer.concat([Buffer.from('FRAME\n'), light, Buffer.alloc((width * height) / 2, 128)])
   const file = join(folder, 'code.y4m')
-  writeFileSync(file, Buffer.concat([Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\n`), frame, frame]))
+  writeFileSync(
+    file,
+    Buffer.concat([Buffer.from(`YUV4MPEG2 W${width} H${height} F10:1 Ip A1:1 C420jpeg\n`), frame, frame]),
+  )
   return file
 }
 
@@ -60,12 +70,15 @@ describe('without a camera', () => {
     const chooser = page.waitForEvent('filechooser')
     await page.getByRole('button', { name: 'Choose a picture' }).click()
     await (await chooser).setFiles({ name: 'tyre.png', mimeType: 'image/png', buffer: tyre })
-    const size = await page.evaluate(async source => {
-      const image = new Image()
-      image.src = source!
-      await image.decode()
-      return [image.width, image.height]
-    }, await photo)
+    const size = await page.evaluate(
+      async source => {
+        const image = new Image()
+        image.src = source!
+        await image.decode()
+        return [image.width, image.height]
+      },
+      await photo,
+    )
     expect(size).toEqual([334, 720])
   })
 

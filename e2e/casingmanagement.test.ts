@@ -1,6 +1,19 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, isUploaded, itemsIn, openApp, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
+import {
+  device,
+  isHome,
+  isUploaded,
+  itemsIn,
+  openApp,
+  picture,
+  refuse,
+  scan,
+  signInWithVan,
+  sql,
+  tablet,
+  useBrowser,
+} from './browser'
 
 useBrowser()
 
@@ -47,9 +60,11 @@ async function confirm(page: Page) {
   await page.locator('#modal_transfer').waitFor({ state: 'detached' })
 }
 
-const casingsOf = async (page: Page) => (await sql(page, 'select itemId from cache_casings order by itemId')).map(({ itemId }) => itemId)
+const casingsOf = async (page: Page) =>
+  (await sql(page, 'select itemId from cache_casings order by itemId')).map(({ itemId }) => itemId)
 
-const inWarehouse = async (page: Page, containerName: string) => (await itemsIn(page, containerName)).map(({ ItemId }) => ItemId)
+const inWarehouse = async (page: Page, containerName: string) =>
+  (await itemsIn(page, containerName)).map(({ ItemId }) => ItemId)
 
 test('without a signal casings and stock go from one van to another by codes; the warehouse hears of it from both', async () => {
   const [sending, receiving] = [await device(), await device(tablet)]
@@ -69,8 +84,12 @@ test('without a signal casings and stock go from one van to another by codes; th
   await sender.click('#btn_transfer_send')
   await readFrom(receiver.locator('.qr'), sender, '#btn_transfer_scanrecipient')
 
-  const [casing] = await sql(sender, `select casingStockCode, casingSerialNumber, fullname from cache_casings c
-    join cache_fleetdata f on f.id = c.fleetId where itemId = ?`, [first]) as Record<string, string>[]
+  const [casing] = (await sql(
+    sender,
+    `select casingStockCode, casingSerialNumber, fullname from cache_casings c
+    join cache_fleetdata f on f.id = c.fleetId where itemId = ?`,
+    [first],
+  )) as Record<string, string>[]
   await sender.fill('#input_transfer_input_stockcode', casing!.casingStockCode!.toLowerCase())
   await sender.fill('#input_transfer_input_serialnum', casing!.casingSerialNumber!)
   await sender.fill('#input_transfer_input_fleet', casing!.fullname!.slice(0, 6))
@@ -120,10 +139,15 @@ test('without a signal casings and stock go from one van to another by codes; th
   await expect.poll(() => lines.count()).toBe(5)
   await picture(receiver, 'stockmanagement-received')
   for (const page of [sender, receiver]) await confirm(page)
-  const handed = (await sql(receiver, 'select itemId from cache_vehiclestock where itemId < 20000 order by itemId')).map(({ itemId }) => itemId)
+  const handed = (
+    await sql(receiver, 'select itemId from cache_vehiclestock where itemId < 20000 order by itemId')
+  ).map(({ itemId }) => itemId)
   expect(handed).toHaveLength(5)
 
-  for (const [context, page] of [[receiving, receiver], [sending, sender]] as const) {
+  for (const [context, page] of [
+    [receiving, receiver],
+    [sending, sender],
+  ] as const) {
     await context.setOffline(false)
     await goHome(page)
     await isUploaded(page)
@@ -146,7 +170,10 @@ test('casings are unloaded to a container of a depot', async () => {
   await refuse(page, 'Container BIN:NONE Does Not Exist')
   await page.fill('#input_unloadcasing_container', 'BIN:r1')
   await page.click('#btn_unloadcasing_getcontainer')
-  await page.locator('#table_unloadcasing > *', { hasText: String(first) }).locator('.unload').click()
+  await page
+    .locator('#table_unloadcasing > *', { hasText: String(first) })
+    .locator('.unload')
+    .click()
   await picture(page, 'casingmanagement-unload')
   await page.click('#button_unload_move')
   await expect.poll(() => casingsOf(page)).toEqual(others)

@@ -26,8 +26,12 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
   await picture(page, 'changevehicle')
   const registration = await page.locator('#label_currentvehicle_regnumber').innerText()
   // A namesake of another company in the same fleet, and one that is the job's alone.
-  await sql(page, `insert into cache_vehicledata (id, vrm, fleetid, companyid, osvaxleconfig)
-    select value, vrm, fleetid, iif(value = '1', 4, 3), '2S;4D;' from cache_vehicledata, json_each('["1", "2"]') where vrm = ?`, [registration])
+  await sql(
+    page,
+    `insert into cache_vehicledata (id, vrm, fleetid, companyid, osvaxleconfig)
+    select value, vrm, fleetid, iif(value = '1', 4, 3), '2S;4D;' from cache_vehicledata, json_each('["1", "2"]') where vrm = ?`,
+    [registration],
+  )
 
   await press(page, 'btn_new_search_vehicle')
   await press(page, 'button_newsearch_reg')

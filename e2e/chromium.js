@@ -15,7 +15,10 @@ export function chromium() {
 
 function install() {
   const apt = (/** @type {string[]} */ ...words) =>
-    execFileSync('apt-get', ['-qq', ...words], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
+    execFileSync('apt-get', ['-qq', ...words], {
+      stdio: 'inherit',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
   apt('update')
   apt('install', '-y', 'chromium')
 }

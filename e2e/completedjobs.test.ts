@@ -15,30 +15,59 @@ async function completeJobs(page: Page) {
     ['948154', 'FA-5102', 2, 102, 'TRL 40117', at(21, 10), at(21, 11), 12, 'true'],
     ['948150', 'FA-5101', 4, 102, null, at(20, 55), at(20, 59), 12, 'false'],
     ['948102', 'SW-88102', 2, 103, 'MX19 GRT', at(19, 20), at(18, 2), 11, 'false'],
-    ...[10, 11, 12, 13, 14, 15].map(day => [String(948000 + day), null, 6, 94 + day, `VN${day} ABC`, at(day, 1), at(day, 2), 12, 'false']),
+    ...[10, 11, 12, 13, 14, 15].map(day => [
+      String(948000 + day),
+      null,
+      6,
+      94 + day,
+      `VN${day} ABC`,
+      at(day, 1),
+      at(day, 2),
+      12,
+      'false',
+    ]),
     ['900001', null, 2, 100, 'ON HOLD', at(1, 1), null, 9, 'false'],
   ]
   for (const job of jobs) {
-    await sql(page, `insert into jobs (id, companyjobid, jobtypeid, fleetid, vehiclevrm, lastmodifieddate, sentdate, status, isIndividualAudit)
-      values (?, ?, ?, ?, ?, ?, ?, ?, ?)`, job)
+    await sql(
+      page,
+      `insert into jobs (id, companyjobid, jobtypeid, fleetid, vehiclevrm, lastmodifieddate, sentdate, status, isIndividualAudit)
+      values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      job,
+    )
   }
-  await sql(page, `update jobs set drivername = 'Siân O%27Neill', drivertelephone = '+44 1248 714400', authbyrole = 'Transport manager',
+  await sql(
+    page,
+    `update jobs set drivername = 'Siân O%27Neill', drivertelephone = '+44 1248 714400', authbyrole = 'Transport manager',
     mileage = 412886, ordernumber = 'PO-2026-118834', location = 'Unit 4, Quarry Lane' || char(13, 10) || 'Brackley', dayrate = 'true',
-    sitecharge = 'true', batchnumber = ? where id = '948213'`, [temporary])
+    sitecharge = 'true', batchnumber = ? where id = '948213'`,
+    [temporary],
+  )
   await sql(page, `update jobs set drivername = 'Goods in', location = 'Workshop' where id = ?`, [temporary])
-  const types = await sql(page, `select min(id) as id, classificationid as kind from cache_workitemtypes where id not in (1, 2) group by kind`)
+  const types = await sql(
+    page,
+    `select min(id) as id, classificationid as kind from cache_workitemtypes where id not in (1, 2) group by kind`,
+  )
   const typeOf = (wanted: number) => types.find(({ kind }) => kind === wanted)!.id
   const work = [
-    [9001, '948213', 'A1', 1, null, '8K2M 40117', '3826'], [9002, '948213', 'A1', typeOf(2), 9001, null, null],
-    [9003, '948213', 'A1', typeOf(3), 9001, null, null], [9004, '948213', 'A1', typeOf(3), 9001, null, null],
-    [9005, '948213', 'A1', 2, 9001, '9K4T 2219', '2219'], [9006, '948213', 'B2', typeOf(1), null, '', null],
+    [9001, '948213', 'A1', 1, null, '8K2M 40117', '3826'],
+    [9002, '948213', 'A1', typeOf(2), 9001, null, null],
+    [9003, '948213', 'A1', typeOf(3), 9001, null, null],
+    [9004, '948213', 'A1', typeOf(3), 9001, null, null],
+    [9005, '948213', 'A1', 2, 9001, '9K4T 2219', '2219'],
+    [9006, '948213', 'B2', typeOf(1), null, '', null],
     [9007, '948213', 'UNASSIGNED', 2, null, '77H2 0031', '1021'],
-    [9008, temporary, null, 24, null, '', '3925'], [9009, temporary, null, 24, null, 'S-1', null],
+    [9008, temporary, null, 24, null, '', '3925'],
+    [9009, temporary, null, 24, null, 'S-1', null],
   ]
   for (const item of work) {
-    await sql(page, `insert into workitems
+    await sql(
+      page,
+      `insert into workitems
       (id, jobid, wheelposition, workitemtypeid, parentworkitemid, serialnumber, dotCode, quantity, tyresizeid, tyrebrandid, tyrepatternid)
-      select ?, ?, ?, ?, ?, ?, ?, 2, min(sizeid), min(brandid), min(patternid) from cache_otclinks`, item)
+      select ?, ?, ?, ?, ?, ?, ?, 2, min(sizeid), min(brandid), min(patternid) from cache_otclinks`,
+      item,
+    )
   }
 }
 

@@ -17,8 +17,18 @@ test('a developer sorts the log on a tablet, and reads and clears it on a phone'
   const time = new Date(2026, 11, 23, 9, 5).getTime()
   await sql(page, `delete from log`)
   for (let id = 1; id <= 12; id++) {
-    await sql(page, `insert into log values (?, ?, 'uploadqueue', 'SendQueueItem', ?, ?, 'Failed to send queue item: the server answered 500', ?, ?)`,
-      [id, time - id * 24 * 60 * 60_000, String(id % 2 === 1), String(id % 3 === 1), '{%22status%22:500,%22response%22:%22Violation of %27PK_JobPhotos%27%22}', id % 2 ? 500 : null])
+    await sql(
+      page,
+      `insert into log values (?, ?, 'uploadqueue', 'SendQueueItem', ?, ?, 'Failed to send queue item: the server answered 500', ?, ?)`,
+      [
+        id,
+        time - id * 24 * 60 * 60_000,
+        String(id % 2 === 1),
+        String(id % 3 === 1),
+        '{%22status%22:500,%22response%22:%22Violation of %27PK_JobPhotos%27%22}',
+        id % 2 ? 500 : null,
+      ],
+    )
   }
   await openSettings(page)
   await press(page, 'button_viewlogs')
@@ -32,7 +42,18 @@ test('a developer sorts the log on a tablet, and reads and clears it on a phone'
     await press(page, 'table_heading_datetime button')
     await page.waitForSelector(`#table_heading_datetime[aria-sort=${way}]`)
   }
-  expect((await page.locator('#table_logs td:first-child').allTextContents()).map(text => text.trim())).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9', '10'])
+  expect((await page.locator('#table_logs td:first-child').allTextContents()).map(text => text.trim())).toEqual([
+    '1',
+    '2',
+    '3',
+    '4',
+    '5',
+    '6',
+    '7',
+    '8',
+    '9',
+    '10',
+  ])
   await page.setViewportSize(phone)
   await page.getByRole('button', { name: 'Details' }).first().click()
   expect(await page.textContent('#textarea_details')).toBe(`{"status":500,"response":"Violation of 'PK_JobPhotos'"}`)
@@ -62,7 +83,10 @@ test('a developer builds a query, runs it and saves what it gives', async () => 
     await page.getByText('Developer Mode Enabled!').waitFor()
   }
   await unlock()
-  expect([await sql(page, `select count(*) as jobs from jobs`), await page.locator('#btn_databaseeditor').count()]).toEqual([[{ jobs: 0 }], 0])
+  expect([
+    await sql(page, `select count(*) as jobs from jobs`),
+    await page.locator('#btn_databaseeditor').count(),
+  ]).toEqual([[{ jobs: 0 }], 0])
   await signIn(page)
   await signOut(page)
   await unlock()

@@ -1,6 +1,20 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ask, choose, control, device, isUploaded, openApp, passRiskAssessment, picture, refuse, sign, signIn, sql, useBrowser } from './browser'
+import {
+  ask,
+  choose,
+  control,
+  device,
+  isUploaded,
+  openApp,
+  passRiskAssessment,
+  picture,
+  refuse,
+  sign,
+  signIn,
+  sql,
+  useBrowser,
+} from './browser'
 
 useBrowser()
 
@@ -92,7 +106,7 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await shown(page, '#button_fleetauditmain')
   await isUploaded(page)
   expect(await sql(page, 'select status from jobs where jobtypeid in (4, 5) and status = 12')).toHaveLength(2)
-  const pushed = await control('requests') as { path: string }[]
+  const pushed = (await control('requests')) as { path: string }[]
   expect(pushed.filter(({ path }) => path === '/KorvelAPI/SetParentJobId').length).toBeGreaterThan(0)
 })
 
@@ -106,8 +120,11 @@ test('an audit of the server is accepted, left and resumed; one made on a device
   await madeHere.waitFor({ state: 'detached' })
   await page.locator('#table_audit_jobsonhold > li').first().waitFor()
   expect(await madeHere.count()).toBe(0)
-  const onServer = () => ask<{ jobId: number; jobStatus_Display: string }[]>(page, '/TabletAPI/GetAllFleetAuditJobs_ForFitter')
-  await expect.poll(async () => (await onServer()).find(({ jobId }) => jobId === 50_052)?.jobStatus_Display).toBe('Cancelled')
+  const onServer = () =>
+    ask<{ jobId: number; jobStatus_Display: string }[]>(page, '/TabletAPI/GetAllFleetAuditJobs_ForFitter')
+  await expect
+    .poll(async () => (await onServer()).find(({ jobId }) => jobId === 50_052)?.jobStatus_Display)
+    .toBe('Cancelled')
 
   await page.locator('.button_todo_accept').first().click()
   await page.click('#button_areyousure_accept_yes')
@@ -130,6 +147,10 @@ test('an audit of the server is accepted, left and resumed; one made on a device
   await page.click('#button_newsearch_reg')
   await page.locator('.holder').first().click()
   await shown(page, '.vehicle')
-  expect(await sql(page, `select isIndividualAudit from jobs where id = '${await page.evaluate(() => sessionStorage.getItem('currentjobid'))}'`))
-    .toEqual([{ isIndividualAudit: 'true' }])
+  expect(
+    await sql(
+      page,
+      `select isIndividualAudit from jobs where id = '${await page.evaluate(() => sessionStorage.getItem('currentjobid'))}'`,
+    ),
+  ).toEqual([{ isIndividualAudit: 'true' }])
 })

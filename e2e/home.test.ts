@@ -1,5 +1,17 @@
 import { expect, test } from 'vitest'
-import { control, device, isHome, openApp, phone, picture, signIn, signInWithVan, sql, tablet, useBrowser } from './browser'
+import {
+  control,
+  device,
+  isHome,
+  openApp,
+  phone,
+  picture,
+  signIn,
+  signInWithVan,
+  sql,
+  tablet,
+  useBrowser,
+} from './browser'
 
 useBrowser()
 
@@ -19,7 +31,10 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.click('#button_back')
   await isHome(page)
 
-  await sql(page, `insert into jobs (id, status, jobtypeid) values ('1', 9, 1), ('2', 11, 1), ('3', 12, 1), ('4', 4, 1)`)
+  await sql(
+    page,
+    `insert into jobs (id, status, jobtypeid) values ('1', 9, 1), ('2', 11, 1), ('3', 12, 1), ('4', 4, 1)`,
+  )
   await context.setOffline(true)
   await page.locator('#label_jobsonholdcounter.offline').waitFor()
   await page.waitForSelector('#label_completedunprocessedjobscounter')

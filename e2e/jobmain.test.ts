@@ -1,16 +1,33 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { changeCompany, choose, comeBack, device, openApp, openJob, picture, refuse, signIn, sql, useBrowser, withCamera } from './browser'
+import {
+  changeCompany,
+  choose,
+  comeBack,
+  device,
+  openApp,
+  openJob,
+  picture,
+  refuse,
+  signIn,
+  sql,
+  useBrowser,
+  withCamera,
+} from './browser'
 
 useBrowser(...withCamera)
 
-const job = async (page: Page, id: string, columns: string) => (await sql(page, `select ${columns} from jobs where id = ?`, [id]))[0]
+const job = async (page: Page, id: string, columns: string) =>
+  (await sql(page, `select ${columns} from jobs where id = ?`, [id]))[0]
 
 test('a fitter enters what belongs to the job, is told what is missing, completes one job and pauses another', async () => {
   const page = await openApp(await device())
   await signIn(page)
   await openJob(page, '50054')
-  await sql(page, `update workitems set completeddate = 1000, wheelposition = 'A1', isparent = 'true' where jobid = '50054'`)
+  await sql(
+    page,
+    `update workitems set completeddate = 1000, wheelposition = 'A1', isparent = 'true' where jobid = '50054'`,
+  )
   await picture(page, 'jobmain')
 
   await page.fill('#input_details_mileage', '12ab')
@@ -34,8 +51,13 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await picture(page, 'jobmain-notes')
   await page.click('#button_fitternotes_save')
   await page.locator('#dimmer_modal_fitternotes').waitFor({ state: 'detached' })
-  expect(await job(page, '50054', 'mileage, dayrate, nightrate, ordernumber, fitternotes'))
-    .toEqual({ mileage: '12', dayrate: 'false', nightrate: 'true', ordernumber: 'O%27Neil %229%22', fitternotes: 'Gate 4' })
+  expect(await job(page, '50054', 'mileage, dayrate, nightrate, ordernumber, fitternotes')).toEqual({
+    mileage: '12',
+    dayrate: 'false',
+    nightrate: 'true',
+    ordernumber: 'O%27Neil %229%22',
+    fitternotes: 'Gate 4',
+  })
   await page.click('#checkbox_details_mileagerequired')
   await page.locator('.tick[aria-checked=true]').waitFor()
   await page.click('#checkbox_details_mileagerequired')
@@ -56,7 +78,10 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await picture(page, 'jobmain-complete')
   await page.click('#button_areyousure_complete_yes')
   await refuse(page, 'Signatures must be completed!')
-  await sql(page, `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '' where id = '50054'`)
+  await sql(
+    page,
+    `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '' where id = '50054'`,
+  )
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
   await page.locator('#div_details_mileage.missing').waitFor()
@@ -65,21 +90,32 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_takephoto_reg')
   await page.click('#button_take_photo:enabled')
   await page.locator('#div_regphoto img').waitFor()
-  await expect.poll(() => sql(page, `select type from photos where jobid = '50054' and type <> ''`)).toEqual([{ type: 'VehicleReg' }])
+  await expect
+    .poll(() => sql(page, `select type from photos where jobid = '50054' and type <> ''`))
+    .toEqual([{ type: 'VehicleReg' }])
   await picture(page, 'jobmain-photo')
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
   await page.waitForSelector('#modal_missingfields_content')
   await picture(page, 'jobmain-missingfields')
   await page.click('#button_missingfields_close')
-  await sql(page, `update workitems set serialnumber = 'S1', isnew = 'true', treaddepthmiddle = 9 where jobid = '50054'`)
+  await sql(
+    page,
+    `update workitems set serialnumber = 'S1', isnew = 'true', treaddepthmiddle = 9 where jobid = '50054'`,
+  )
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
   await page.waitForSelector('#text_username')
   // It can have been sent by now.
-  expect(await job(page, '50054', 'status in (11, 12) as isCompleted, mileage')).toEqual({ isCompleted: 1, mileage: '450001' })
+  expect(await job(page, '50054', 'status in (11, 12) as isCompleted, mileage')).toEqual({
+    isCompleted: 1,
+    mileage: '450001',
+  })
 
-  await sql(page, `insert into cache_vehiclestock (itemId, stockCode, stockLongDescription, stockType) values (503, 'FL20', 'Flap 20"', 'M')`)
+  await sql(
+    page,
+    `insert into cache_vehiclestock (itemId, stockCode, stockLongDescription, stockType) values (503, 'FL20', 'Flap 20"', 'M')`,
+  )
   await changeCompany(page, { CompanyHasLiveStock: true, LocationHasLiveStock: true })
   await openJob(page, '50014')
   await page.click('#div_stockmanagement_viewstock')
@@ -98,5 +134,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_areyousure_pause_yes')
   await page.waitForSelector('#text_username')
   expect(await job(page, '50014', 'status')).toEqual({ status: 9 })
-  expect(await sql(page, `select type from photos where jobid = '50054'`)).toEqual(expect.arrayContaining([{ type: 'VehicleReg' }]))
+  expect(await sql(page, `select type from photos where jobid = '50054'`)).toEqual(
+    expect.arrayContaining([{ type: 'VehicleReg' }]),
+  )
 })

@@ -16,7 +16,8 @@ async function take(page: Page) {
   await page.locator('.photo').nth(before).waitFor()
 }
 
-const kept = async (page: Page) => (await sql(page, `select id from photos where jobid = '50054' order by id`)).map(({ id }) => id)
+const kept = async (page: Page) =>
+  (await sql(page, `select id from photos where jobid = '50054' order by id`)).map(({ id }) => id)
 
 test('photos of a job outlive the end of the page, and go only where the fitter says so', async () => {
   const context = await device()

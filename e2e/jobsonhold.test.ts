@@ -1,6 +1,20 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ask, control, device, isHome, openApp, openJob, openWheel, picture, press, restart, signIn, sql, useBrowser } from './browser'
+import {
+  ask,
+  control,
+  device,
+  isHome,
+  openApp,
+  openJob,
+  openWheel,
+  picture,
+  press,
+  restart,
+  signIn,
+  sql,
+  useBrowser,
+} from './browser'
 
 useBrowser()
 
@@ -24,7 +38,12 @@ test('a job on hold is resumed, and so is one in whose middle the page ended, wi
   await openJobsOnHold(page)
   await picture(page, 'jobsonhold', { upright: true })
 
-  const onServer = await jobs(page).filter({ has: page.locator('.button_resume:enabled') }).first().locator('.id dd').last().innerText()
+  const onServer = await jobs(page)
+    .filter({ has: page.locator('.button_resume:enabled') })
+    .first()
+    .locator('.id dd')
+    .last()
+    .innerText()
   await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 403, delay: 3000, times: 1 })
   await resume(page, onServer)
   await picture(page, 'jobsonhold-resuming')
@@ -59,7 +78,14 @@ test('what somebody else has done since a job was paused is there when it is res
 
   const path = '/TabletAPI/GetJobDetails_ForJobId'
   const job = await ask<{ workItemList: object[] }>(page, path, { jobId: '50013' })
-  const inspection = { ...job.workItemList[0], WorkItemId: 999, WorkItemTypeId: 3, WheelPosition: 'A2', TreadDepth_Middle: 4.5, Comments: 'Cut, seen by Lee' }
+  const inspection = {
+    ...job.workItemList[0],
+    WorkItemId: 999,
+    WorkItemTypeId: 3,
+    WheelPosition: 'A2',
+    TreadDepth_Middle: 4.5,
+    Comments: 'Cut, seen by Lee',
+  }
   await control('answers', { path, body: { ...job, workItemList: [...job.workItemList, inspection] } })
   await openJobsOnHold(page)
   await resume(page, '50013')

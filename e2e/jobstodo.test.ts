@@ -1,10 +1,24 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, control, device, openApp, passRiskAssessment, picture, press, signIn, signInWithVan, sql, useBrowser, withCamera } from './browser'
+import {
+  choose,
+  control,
+  device,
+  openApp,
+  passRiskAssessment,
+  picture,
+  press,
+  signIn,
+  signInWithVan,
+  sql,
+  useBrowser,
+  withCamera,
+} from './browser'
 
 useBrowser(...withCamera)
 
-const row = (page: Page, jobId: string) => page.locator('#table_jobstodo > li').filter({ has: page.locator(`#button_startjob_${jobId}`) })
+const row = (page: Page, jobId: string) =>
+  page.locator('#table_jobstodo > li').filter({ has: page.locator(`#button_startjob_${jobId}`) })
 
 async function showAll(page: Page) {
   await press(page, 'button_length')
@@ -108,5 +122,7 @@ test('with live stock jobs are accepted in bulk and rejected, one with a reason 
   expect(await page.locator('#button_acceptselected').isDisabled()).toBe(true)
   await press(page, 'button_rejectselected')
   await row(page, '50007').waitFor({ state: 'detached' })
-  expect(await control('requests')).toContainEqual(expect.objectContaining({ path: '/TabletAPI/PushStatusUpdate_JSON' }))
+  expect(await control('requests')).toContainEqual(
+    expect.objectContaining({ path: '/TabletAPI/PushStatusUpdate_JSON' }),
+  )
 })

@@ -5,23 +5,30 @@ import { device, openApp, openJob, phone, press, signIn, sql, useBrowser } from 
 useBrowser()
 
 /** Cut by the end of a line, without a hyphen. */
-const cutWords = (page: Page) => page.evaluate(() => {
-  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-  const range = document.createRange()
-  const cut: string[] = []
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    for (const { 0: word, index } of text.textContent!.matchAll(/[\p{L}\p{N}]+/gu)) {
-      range.setStart(text, index + 1)
-      range.setEnd(text, index + word.length)
-      if (new Set([...range.getClientRects()].map(({ top }) => top)).size > 1) cut.push(word)
+const cutWords = (page: Page) =>
+  page.evaluate(() => {
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+    const range = document.createRange()
+    const cut: string[] = []
+    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+      for (const { 0: word, index } of text.textContent!.matchAll(/[\p{L}\p{N}]+/gu)) {
+        range.setStart(text, index + 1)
+        range.setEnd(text, index + word.length)
+        if (new Set([...range.getClientRects()].map(({ top }) => top)).size > 1) cut.push(word)
+      }
     }
-  }
-  return cut
-})
+    return cut
+  })
 
 /** Of the page, or of a form over it, with what has to be drawn aside. */
-const widest = (page: Page) => page.evaluate(() =>
-  Math.max(...[document.documentElement, ...document.querySelectorAll('.panel, .options')].map(({ scrollWidth }) => scrollWidth)))
+const widest = (page: Page) =>
+  page.evaluate(() =>
+    Math.max(
+      ...[document.documentElement, ...document.querySelectorAll('.panel, .options')].map(
+        ({ scrollWidth }) => scrollWidth,
+      ),
+    ),
+  )
 
 test('a small phone cuts no word, in any language, also beside a long fleet number', async () => {
   const page = await openApp(await device({ width: 320, height: 640 }))
@@ -33,7 +40,11 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
     await sql(page, `update settings set value = ? where id = 'language'`, [language])
     // The job's screen reads the vehicle, which the tyre report needs.
     for (const [screen, shown, dialog] of [
-      ['job-main', '.vehicle', '#button_ratesandcharges'], ['home', '.tiles'], ['fleetaudithome', '.cards'], ['tyrereport', '.names'], ['jobsonhold', '.cards'],
+      ['job-main', '.vehicle', '#button_ratesandcharges'],
+      ['home', '.tiles'],
+      ['fleetaudithome', '.cards'],
+      ['tyrereport', '.names'],
+      ['jobsonhold', '.cards'],
       ['settings', '.section', '#button_updatecacheddata'],
     ] as const) {
       await page.evaluate(name => window.brenlow.openPage(name), screen)

@@ -17,7 +17,9 @@ test('a breakdown is made for a vehicle that the device holds, or for a new one'
   await page.fill('#input_location', 'M6 northbound, marker post 312/4, hard shoulder')
   await picture(page, 'newjob')
 
-  const [known] = await sql(page, `select vrm from cache_vehicledata where vrm != '' and id != '0' limit 1`) as [{ vrm: string }]
+  const [known] = (await sql(page, `select vrm from cache_vehicledata where vrm != '' and id != '0' limit 1`)) as [
+    { vrm: string },
+  ]
   await press(page, 'btn_new_search_vehicle')
   await page.fill('#input_newsearch_reg', known.vrm.toLowerCase())
   await page.keyboard.press('Enter')
@@ -61,7 +63,9 @@ test('a breakdown is made for a vehicle that the device holds, or for a new one'
   await press(page, 'button_areyousure_fleet_onstop_yes')
   await passRiskAssessment(page)
   await page.waitForSelector('.vehicle')
-  expect(await sql(page, `select location, vehiclevrm from jobs where tabletinitiated = 'true' and jobtypeid <> 4`)).toEqual([{ location: 'Gate 4', vehiclevrm: known.vrm }])
+  expect(
+    await sql(page, `select location, vehiclevrm from jobs where tabletinitiated = 'true' and jobtypeid <> 4`),
+  ).toEqual([{ location: 'Gate 4', vehiclevrm: known.vrm }])
 })
 
 test('a supply-only job is made for a fleet', async () => {
@@ -78,6 +82,10 @@ test('a supply-only job is made for a fleet', async () => {
   await page.locator('.options .q-item').first().click()
   await press(page, 'button_startjob')
   await page.waitForSelector('#all.shown #button_addTyres')
-  expect(await sql(page, `select jobtypeid, vehicleid, vehiclevrm from jobs where tabletinitiated = 'true' and jobtypeid <> 4`))
-    .toEqual([{ jobtypeid: 3, vehicleid: '-1', vehiclevrm: '' }])
+  expect(
+    await sql(
+      page,
+      `select jobtypeid, vehicleid, vehiclevrm from jobs where tabletinitiated = 'true' and jobtypeid <> 4`,
+    ),
+  ).toEqual([{ jobtypeid: 3, vehicleid: '-1', vehiclevrm: '' }])
 })

@@ -12,8 +12,11 @@ test('a job is worked wheel by wheel, signed off and completed without a connect
   await sql(page, `update settings set value = 'german' where id = 'language'`)
   await openJob(page, jobId)
   await sql(page, `delete from workitems where jobid = ?`, [jobId])
-  await sql(page, `update jobs set starteddate = ?, signaturestimestamp = null, fittersignatureimage = '', driversignatureimage = '', mileage = '' where id = ?`,
-    [Date.now() - 40 * 60_000, jobId])
+  await sql(
+    page,
+    `update jobs set starteddate = ?, signaturestimestamp = null, fittersignatureimage = '', driversignatureimage = '', mileage = '' where id = ?`,
+    [Date.now() - 40 * 60_000, jobId],
+  )
   await context.setOffline(true)
 
   await page.click('.tyre:has(img[alt="A1"])')
@@ -40,5 +43,7 @@ test('a job is worked wheel by wheel, signed off and completed without a connect
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
   await page.waitForSelector('#text_username')
-  expect(await sql(page, `select status, jobid from queue_jobs join uploadqueue using (jobid) where jobid = ?`, [jobId])).toHaveLength(1)
+  expect(
+    await sql(page, `select status, jobid from queue_jobs join uploadqueue using (jobid) where jobid = ?`, [jobId]),
+  ).toHaveLength(1)
 })

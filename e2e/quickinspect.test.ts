@@ -15,7 +15,9 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   await signIn(page)
   await openJob(page, '50054')
   await openInspection(page)
-  const wheels = await page.locator('.wheel').evaluateAll(all => all.map(wheel => (wheel as HTMLElement).dataset.wheel!))
+  const wheels = await page
+    .locator('.wheel')
+    .evaluateAll(all => all.map(wheel => (wheel as HTMLElement).dataset.wheel!))
   const [first, second] = wheels as [string, string]
 
   await page.click(`#input_treaddepthouter_${first}`)
@@ -88,5 +90,7 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   await page.click('#button_audit_save')
   await page.click('#button_areyousure_complete_yes')
   await page.waitForSelector('#all.shown #button_startInspection')
-  expect(await sql(page, `select status, quickinspectcomplete from jobs where id = '50054'`)).toEqual([{ status: 9, quickinspectcomplete: 'true' }])
+  expect(await sql(page, `select status, quickinspectcomplete from jobs where id = '50054'`)).toEqual([
+    { status: 9, quickinspectcomplete: 'true' },
+  ])
 })

@@ -5,7 +5,12 @@ import { control, device, isHome, openApp, picture, signInWithVan, sql, tablet, 
 useBrowser()
 
 const settings = async (page: Page) =>
-  Object.fromEntries(((await sql(page, 'select id, value from settings')) as { id: string; value: string }[]).map(({ id, value }) => [id, value]))
+  Object.fromEntries(
+    ((await sql(page, 'select id, value from settings')) as { id: string; value: string }[]).map(({ id, value }) => [
+      id,
+      value,
+    ]),
+  )
 const isOpen = (page: Page, title: string) => page.waitForSelector(`#all.shown >> text=${title}`)
 
 test('the fitter brings his data up to date on a phone, and changes his settings on a tablet without a signal', async () => {
@@ -49,7 +54,12 @@ test('the fitter brings his data up to date on a phone, and changes his settings
   await page.click('#button_applychanges')
   await isOpen(page, 'Sprache:')
   await picture(page, 'settings-german')
-  expect(await settings(page)).toMatchObject({ language: 'german', wheelpositionorder: 'clock', sendphotosonpause: 'false', backgroundupload: 'true' })
+  expect(await settings(page)).toMatchObject({
+    language: 'german',
+    wheelpositionorder: 'clock',
+    sendphotosonpause: 'false',
+    backgroundupload: 'true',
+  })
   expect(await page.inputValue('#input_transactioncount')).toBe('1287')
   await page.click('#button_back')
   await isHome(page)

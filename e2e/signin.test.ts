@@ -1,6 +1,17 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, isHome as homeIsOpen, openApp, picture, restart, signOut, sql, tablet, useBrowser } from './browser'
+import {
+  control,
+  device,
+  isHome as homeIsOpen,
+  openApp,
+  picture,
+  restart,
+  signOut,
+  sql,
+  tablet,
+  useBrowser,
+} from './browser'
 
 useBrowser()
 
@@ -21,7 +32,10 @@ async function isHome(page: Page, fitter: string) {
 
 /** Some texts show for an instant. */
 const reaches = (page: Page, text: RegExp) =>
-  page.waitForFunction(source => new RegExp(source).test(document.querySelector('#text_loginstatusupdate')?.textContent ?? ''), text.source)
+  page.waitForFunction(
+    source => new RegExp(source).test(document.querySelector('#text_loginstatusupdate')?.textContent ?? ''),
+    text.source,
+  )
 
 const asked = async () => ((await control('requests')) as { path: string }[]).map(({ path }) => path.split('/').at(-1))
 const count = async (page: Page, table: string) => (await sql(page, `select count(*) rows from ${table}`))[0]!.rows
@@ -54,8 +68,12 @@ test('a page that is closed in the middle of the first download goes on at the n
   await press(page)
   await isHome(page, 'Sam Hartley')
   expect([await count(page, 'cache_vehicledata'), await count(page, 'cache_otclinks')]).toEqual([5000, 12_320])
-  expect(await sql(page, `select count(*) bare from cache_vehicledata v where osvaxleconfig <> 'NULL' and not exists (select 1 from cache_vehicleaxledata where vehicleid = v.id)`))
-    .toEqual([{ bare: 0 }])
+  expect(
+    await sql(
+      page,
+      `select count(*) bare from cache_vehicledata v where osvaxleconfig <> 'NULL' and not exists (select 1 from cache_vehicleaxledata where vehicleid = v.id)`,
+    ),
+  ).toEqual([{ bare: 0 }])
 })
 
 test('new data is declined or downloaded', async () => {
@@ -72,7 +90,9 @@ test('new data is declined or downloaded', async () => {
     await isHome(page, 'Zoë')
   }
   expect((await asked()).filter(path => path?.startsWith('NotifyDataDownload'))).toEqual([
-    'NotifyDataDownloadComplete', 'NotifyDataDownloadDeclined', 'NotifyDataDownloadComplete',
+    'NotifyDataDownloadComplete',
+    'NotifyDataDownloadDeclined',
+    'NotifyDataDownloadComplete',
   ])
 })
 
@@ -110,7 +130,12 @@ test('the van is asked for until one is accepted, and known from then on', async
   await page.click('#button_use_code')
   await isHome(page, 'Ida')
   expect(await count(page, 'cache_vehiclestock')).toBeGreaterThan(5)
-  expect(await page.evaluate(() => [localStorage.getItem('currentVehicleReg'), Number(localStorage.getItem('wmsCurrentTransactionCount')) > 0])).toEqual(['VN12ABC', true])
+  expect(
+    await page.evaluate(() => [
+      localStorage.getItem('currentVehicleReg'),
+      Number(localStorage.getItem('wmsCurrentTransactionCount')) > 0,
+    ]),
+  ).toEqual(['VN12ABC', true])
   await restart(page)
   expect(await page.locator('footer').innerText()).toContain('WMS Vehicle Reg: VN12ABC')
   await press(page, 'ida.brook')

@@ -1,10 +1,24 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { changeCompany, comeBack, device, openApp, openJob, picture, refuse, sign, signIn, sql, useBrowser, withCamera } from './browser'
+import {
+  changeCompany,
+  comeBack,
+  device,
+  openApp,
+  openJob,
+  picture,
+  refuse,
+  sign,
+  signIn,
+  sql,
+  useBrowser,
+  withCamera,
+} from './browser'
 
 useBrowser(...withCamera)
 
-const stored = async (page: Page, columns: string) => (await sql(page, `select ${columns} from jobs where id = '50054'`))[0]!
+const stored = async (page: Page, columns: string) =>
+  (await sql(page, `select ${columns} from jobs where id = '50054'`))[0]!
 
 async function openSignOff(page: Page) {
   await page.click('#button_signatures')
@@ -12,18 +26,24 @@ async function openSignOff(page: Page) {
 }
 
 /** Where the ink of an image begins and ends, in its own pixels. */
-const inkOf = (page: Page, image: unknown) => page.evaluate(async source => {
-  const picture = new Image()
-  picture.src = source
-  await picture.decode()
-  const canvas = Object.assign(document.createElement('canvas'), { width: picture.width, height: picture.height })
-  const context = canvas.getContext('2d')!
-  context.drawImage(picture, 0, 0)
-  const { data } = context.getImageData(0, 0, picture.width, picture.height)
-  const dark = [...data.keys()].filter(place => place % 4 === 0 && data[place]! < 100).map(place => place / 4)
-  const across = dark.map(place => place % picture.width)
-  return { size: [picture.width, picture.height], from: Math.min(...across), to: Math.max(...across), line: Math.round(dark[0]! / picture.width) }
-}, image as string)
+const inkOf = (page: Page, image: unknown) =>
+  page.evaluate(async source => {
+    const picture = new Image()
+    picture.src = source
+    await picture.decode()
+    const canvas = Object.assign(document.createElement('canvas'), { width: picture.width, height: picture.height })
+    const context = canvas.getContext('2d')!
+    context.drawImage(picture, 0, 0)
+    const { data } = context.getImageData(0, 0, picture.width, picture.height)
+    const dark = [...data.keys()].filter(place => place % 4 === 0 && data[place]! < 100).map(place => place / 4)
+    const across = dark.map(place => place % picture.width)
+    return {
+      size: [picture.width, picture.height],
+      from: Math.min(...across),
+      to: Math.max(...across),
+      line: Math.round(dark[0]! / picture.width),
+    }
+  }, image as string)
 
 async function take(page: Page, button: string) {
   await page.click(button)
@@ -41,13 +61,21 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   const page = await openApp(await device())
   await signInWithPhotos(page)
   await sql(page, `delete from workitems where jobid = '50054'`)
-  await sql(page, `insert into workitems (id, jobid, wheelposition, workitemtypeid, parentworkitemid, isparent, tyresizeid, tyrebrandid, tyrepatternid, ReTorqueTime)
+  await sql(
+    page,
+    `insert into workitems (id, jobid, wheelposition, workitemtypeid, parentworkitemid, isparent, tyresizeid, tyrebrandid, tyrepatternid, ReTorqueTime)
     select value, '50054', iif(value < 905, 'A1', 'B1'), case value when 902 then 2 when 903 then (select min(id) from cache_workitemtypes where classificationid = 3)
       when 904 then (select min(id) from cache_workitemtypes where classificationid = 2) else 1 end, iif(value in (901, 905), null, 901), iif(value in (901, 905), 'true', 'false'),
       (select min(id) from cache_tyresizedata), (select min(id) from cache_tyrebranddata), (select min(id) from cache_tyrepatterndata), ?
-    from json_each('[901,902,903,904,905]')`, [new Date().toISOString()])
-  await sql(page, `update jobs set starteddate = ?, completeddate = null, totalminutesworked = null, location = '', drivername = null, goodscertified = 'false',
-    fittersignatureimage = '', driversignatureimage = '' where id = '50054'`, [Date.now() - 48 * 60_000])
+    from json_each('[901,902,903,904,905]')`,
+    [new Date().toISOString()],
+  )
+  await sql(
+    page,
+    `update jobs set starteddate = ?, completeddate = null, totalminutesworked = null, location = '', drivername = null, goodscertified = 'false',
+    fittersignatureimage = '', driversignatureimage = '' where id = '50054'`,
+    [Date.now() - 48 * 60_000],
+  )
 
   await openSignOff(page)
   expect(await page.inputValue('#input_totalminutesworked')).toBe('48')
@@ -77,7 +105,10 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
 
   // The page ends, and all of it is there when he comes back.
   await comeBack(page)
-  expect(await page.locator('.tick[aria-checked=true]').evaluateAll(ticks => ticks.map(({ id }) => id))).toEqual(['checkbox_drivernotavailable', 'checkbox_accepted'])
+  expect(await page.locator('.tick[aria-checked=true]').evaluateAll(ticks => ticks.map(({ id }) => id))).toEqual([
+    'checkbox_drivernotavailable',
+    'checkbox_accepted',
+  ])
   expect(await page.locator('.photo img, #div_imagepreviews img').count()).toBe(2)
   expect(await page.inputValue('#input_location')).toBe('Lymm Truckstop, Cliff Lane (A50), Lymm')
   await take(page, '#button_takephoto_signout')
@@ -94,17 +125,34 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   await page.click('#button_save')
   await page.click('#button_areyousure_timecorrect_yes')
   await page.waitForSelector('#all.shown .vehicle')
-  const { fittersignatureimage, driversignatureimage, ...row } = await stored(page,
-    'totalminutesworked, drivername, authbyrole, goodscertified, fittersignatureimage, driversignatureimage')
-  expect(row).toEqual({ totalminutesworked: 193, drivername: 'Helen O%27Kafor', authbyrole: 'Transport manager', goodscertified: 'true' })
+  const { fittersignatureimage, driversignatureimage, ...row } = await stored(
+    page,
+    'totalminutesworked, drivername, authbyrole, goodscertified, fittersignatureimage, driversignatureimage',
+  )
+  expect(row).toEqual({
+    totalminutesworked: 193,
+    drivername: 'Helen O%27Kafor',
+    authbyrole: 'Transport manager',
+    goodscertified: 'true',
+  })
   for (const image of [fittersignatureimage, driversignatureimage]) {
     const { size, from, to, line } = await inkOf(page, image)
     expect(size).toEqual([240, 180])
-    expect([Math.abs(from - 24) < 5, to > 180 && to < 221, Math.abs(line - 135) < 5], `${from} to ${to} at ${line}`).toEqual([true, true, true])
+    expect(
+      [Math.abs(from - 24) < 5, to > 180 && to < 221, Math.abs(line - 135) < 5],
+      `${from} to ${to} at ${line}`,
+    ).toEqual([true, true, true])
   }
-  expect(await sql(page, `select type from photos where jobid = '50054' and type in ('VehicleAfter', 'DriverId', 'SignOut') order by type`)).toHaveLength(3)
+  expect(
+    await sql(
+      page,
+      `select type from photos where jobid = '50054' and type in ('VehicleAfter', 'DriverId', 'SignOut') order by type`,
+    ),
+  ).toHaveLength(3)
 
-  const blank = await page.evaluate(() => Object.assign(document.createElement('canvas'), { width: 480, height: 360 }).toDataURL())
+  const blank = await page.evaluate(() =>
+    Object.assign(document.createElement('canvas'), { width: 480, height: 360 }).toDataURL(),
+  )
   await sql(page, `update jobs set driversignatureimage = ?, totalminutesworked = 48 where id = '50054'`, [blank])
   await sql(page, `update settings set value = 'german' where id = 'language'`)
   await openSignOff(page)

@@ -23,7 +23,9 @@ test.each([
     app_version: '3.5.13.0',
     QAVersion: 'false',
   })
-  expect(await sql(page, 'select count(*) tables from sqlite_master where type = ?', ['table'])).toEqual([{ tables: 67 }])
+  expect(await sql(page, 'select count(*) tables from sqlite_master where type = ?', ['table'])).toEqual([
+    { tables: 67 },
+  ])
   if (size === phone) await picture(page, 'signin')
 })
 
@@ -39,7 +41,9 @@ test('every opening forgets the session, shows the van and speaks the chosen lan
   await page.getByRole('button', { name: 'Se connecter' }).waitFor()
   expect(await page.locator('footer').innerText()).toMatch(/Version: 3.*UUID: .*WMS Vehicle Reg: VN 12 ABC$/s)
   expect(await page.evaluate(() => ({ ...sessionStorage }))).toEqual({
-    currentPage: 'index.html', currenttimerinterval: '15000', developermode: 'false',
+    currentPage: 'index.html',
+    currenttimerinterval: '15000',
+    developermode: 'false',
   })
 })
 
@@ -82,7 +86,9 @@ test('a start that fails tells it once and can be tried again', async () => {
   await sql(page, 'drop trigger refuse')
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.waitForSelector('#all.shown')
-  expect(await sql(page, `select value from tabletdetails where id = 'databaseversion'`)).toEqual([{ value: '3.5.13.0' }])
+  expect(await sql(page, `select value from tabletdetails where id = 'databaseversion'`)).toEqual([
+    { value: '3.5.13.0' },
+  ])
 })
 
 test('a name and password are checked by the server, once whatever is tapped', async () => {
@@ -109,11 +115,16 @@ test('a page that is left in the middle of a write loses only that write', async
     await sql(page, 'pragma cache_size = 10')
     await sql(page, 'begin')
     await sql(page, `update jobs set fitternotes = 'half'`)
-    await sql(page, `insert into photos (image) with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) select hex(randomblob(2000)) from n`)
+    await sql(
+      page,
+      `insert into photos (image) with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) select hex(randomblob(2000)) from n`,
+    )
     await page.reload()
     await page.waitForSelector('#all.shown')
     expect(await sql(page, 'pragma integrity_check')).toEqual([{ integrity_check: 'ok' }])
-    expect(await sql(page, 'select id, fitternotes, (select count(*) from photos) photos from jobs')).toEqual([{ id: 'kept', fitternotes: null, photos: 0 }])
+    expect(await sql(page, 'select id, fitternotes, (select count(*) from photos) photos from jobs')).toEqual([
+      { id: 'kept', fitternotes: null, photos: 0 },
+    ])
   }
 })
 

@@ -1,13 +1,31 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { choose, device, isHome, itemsIn, openApp, phone, picture, refuse, scan, signInWithVan, sql, tablet, useBrowser } from './browser'
+import {
+  choose,
+  device,
+  isHome,
+  itemsIn,
+  openApp,
+  phone,
+  picture,
+  refuse,
+  scan,
+  signInWithVan,
+  sql,
+  tablet,
+  useBrowser,
+} from './browser'
 
 useBrowser()
 
 const inWarehouse = async (page: Page, containerName: string) =>
-  (await itemsIn(page, containerName)).filter(({ IsCasing }) => !IsCasing).map(({ ItemId }) => ItemId).sort()
+  (await itemsIn(page, containerName))
+    .filter(({ IsCasing }) => !IsCasing)
+    .map(({ ItemId }) => ItemId)
+    .sort()
 
-const onVan = async (page: Page) => (await sql(page, 'select itemId from cache_vehiclestock order by itemId')).flatMap(row => Object.values(row))
+const onVan = async (page: Page) =>
+  (await sql(page, 'select itemId from cache_vehiclestock order by itemId')).flatMap(row => Object.values(row))
 const agree = async (page: Page) => expect.poll(() => onVan(page)).toEqual(await inWarehouse(page, 'VAN301'))
 
 test('stock goes from van to depot on a tablet, and back on a phone', async () => {

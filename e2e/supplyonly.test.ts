@@ -1,7 +1,23 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  choose, comeBack, device, enterTyre, isHome, isUploaded, knownTyre, openApp, picture, press, refuse, sign, signIn, signInWithVan, sql, tablet, useBrowser,
+  choose,
+  comeBack,
+  device,
+  enterTyre,
+  isHome,
+  isUploaded,
+  knownTyre,
+  openApp,
+  picture,
+  press,
+  refuse,
+  sign,
+  signIn,
+  signInWithVan,
+  sql,
+  tablet,
+  useBrowser,
 } from './browser'
 
 useBrowser()
@@ -34,7 +50,8 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await page.locator('#input_tyre_quantity').blur()
   await page.fill('#input_tyre_dotcode', '0326')
   await picture(page, 'supplyonly-tyre')
-  if (await page.locator('#div_tyre_neworremould.locked').count() === 0) await choose(page, 'tyre_neworremould', 'New')
+  if ((await page.locator('#div_tyre_neworremould.locked').count()) === 0)
+    await choose(page, 'tyre_neworremould', 'New')
   await press(page, 'button_tyre_confirm')
   await page.locator('.duplicatebutton').click()
   await page.locator('#tablerow_1').waitFor()
@@ -62,7 +79,9 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await press(page, 'button_send', 'button_areyousure_complete_yes')
   await isHome(page)
   await isUploaded(page)
-  expect(await sql(page, `select status from jobs where tabletinitiated = 'true' and jobtypeid = 3`)).toEqual([{ status: 12 }])
+  expect(await sql(page, `select status from jobs where tabletinitiated = 'true' and jobtypeid = 3`)).toEqual([
+    { status: 12 },
+  ])
 })
 
 test('with live stock each line takes a tyre of the van, one that the office has asked for and free ones, and has it on another device too', async () => {
@@ -87,11 +106,15 @@ test('with live stock each line takes a tyre of the van, one that the office has
     await page.locator('#modal_tyres tbody .button').first().click()
     await page.locator('#modal_tyres tbody .go').waitFor()
     await picture(page, 'supplyonly-stock')
-    if (await page.locator('#div_tyre_neworremould.locked').count() === 0) await choose(page, 'tyre_neworremould', 'New')
+    if ((await page.locator('#div_tyre_neworremould.locked').count()) === 0)
+      await choose(page, 'tyre_neworremould', 'New')
     await press(page, 'button_tyre_confirm')
     await page.locator('#modal_tyres').waitFor({ state: 'detached' })
   }
-  const [free] = await sql(page, `select barcode from cache_vehiclestock where stockType = 'T' and jobId is null order by id desc limit 1`) as { barcode: string }[]
+  const [free] = (await sql(
+    page,
+    `select barcode from cache_vehiclestock where stockType = 'T' and jobId is null order by id desc limit 1`,
+  )) as { barcode: string }[]
   await press(page, 'button_addTyres', 'button_scanstock')
   await page.fill('#input_code', free!.barcode)
   await press(page, 'button_use_code', 'button_tyre_confirm')
@@ -100,7 +123,8 @@ test('with live stock each line takes a tyre of the van, one that the office has
   await press(page, 'button_pause', 'button_areyousure_pause_yes')
   await isHome(page)
   await isUploaded(page)
-  const told = (page: Page) => sql(page, `select transactionType as type, sent from livestock_transactions where jobId = ? order by id`, [jobId])
+  const told = (page: Page) =>
+    sql(page, `select transactionType as type, sent from livestock_transactions where jobId = ? order by id`, [jobId])
   expect(await told(page)).toEqual(Array(3).fill({ type: 'MoveItem_Job', sent: 'true' }))
 
   const other = await openApp(await device())

@@ -10,16 +10,19 @@ async function pressedBelow(page: Page, selector: string) {
   await control.click({ trial: true })
   const { x, y, width, height } = (await control.boundingBox())!
   const at = [x + width / 2, y + height / 2] as const
-  const second = await control.evaluateHandle((control, at) => ({
-    pressed: new Promise<string | undefined>(tell => {
-      const watch = new MutationObserver(() => {
-        if (control.isConnected) return
-        watch.disconnect()
-        tell(document.elementFromPoint(...at)?.closest('.screen *')?.outerHTML)
-      })
-      watch.observe(document.body, { childList: true, subtree: true })
+  const second = await control.evaluateHandle(
+    (control, at) => ({
+      pressed: new Promise<string | undefined>(tell => {
+        const watch = new MutationObserver(() => {
+          if (control.isConnected) return
+          watch.disconnect()
+          tell(document.elementFromPoint(...at)?.closest('.screen *')?.outerHTML)
+        })
+        watch.observe(document.body, { childList: true, subtree: true })
+      }),
     }),
-  }), at)
+    at,
+  )
   await page.touchscreen.tap(...at)
   return second.evaluate(({ pressed }) => pressed)
 }

@@ -1,6 +1,18 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { comeBack, device, enterTyre, knownTyre, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import {
+  comeBack,
+  device,
+  enterTyre,
+  knownTyre,
+  openApp,
+  openJob,
+  picture,
+  signIn,
+  sql,
+  useBrowser,
+  withCamera,
+} from './browser'
 
 useBrowser(...withCamera)
 
@@ -13,14 +25,20 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   const page = await openApp(await device())
   await signIn(page)
   await openJob(page, '50054')
-  const wheels = await page.evaluate(() => (JSON.parse(sessionStorage.getItem('vehicledata')!) as { wheelPositions: string[] }).wheelPositions)
+  const wheels = await page.evaluate(
+    () => (JSON.parse(sessionStorage.getItem('vehicledata')!) as { wheelPositions: string[] }).wheelPositions,
+  )
   const [first, second, ...others] = wheels as [string, string, ...string[]]
   await sql(page, `delete from workitems where jobid = '50054'`)
   // The others were reported on before.
-  await sql(page, `insert into workitems (jobid, wheelposition, workitemtypeid, isparent, completeddate, tyrebrandid, tyresizeid, tyrepatternid, LoadSpeedIndex,
+  await sql(
+    page,
+    `insert into workitems (jobid, wheelposition, workitemtypeid, isparent, completeddate, tyrebrandid, tyresizeid, tyrepatternid, LoadSpeedIndex,
       SpeedRating, isnew, isremould, treaddepthinner, treaddepthmiddle, treaddepthouter, pressure, PressureAfter, TyreServiceable, TyreCondition)
     select '50054', value, 27, 'true', 1, brandid, sizeid, patternid, loadIndex, speedRating, 'true', 'false', 6.9, 7.2, 7, 108, 110, 'true', 1
-    from json_each(?), (select * from cache_otclinks where loadIndex <> '' and speedRating <> '' and isRemould = 'false' limit 1)`, [JSON.stringify(others)])
+    from json_each(?), (select * from cache_otclinks where loadIndex <> '' and speedRating <> '' and isRemould = 'false' limit 1)`,
+    [JSON.stringify(others)],
+  )
 
   await openReport(page)
   await page.click(`#input_treaddepthinner_${first}`)
@@ -60,7 +78,8 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
 
   const tyre = await knownTyre(page)
   for (const [place, wheel] of [first, second].entries()) {
-    if (await page.locator(`#btn_additional_detail_${place}`).count() === 0) await page.click(`[data-wheel="${wheel}"] .code`)
+    if ((await page.locator(`#btn_additional_detail_${place}`).count()) === 0)
+      await page.click(`[data-wheel="${wheel}"] .code`)
     await page.click(`#btn_additional_detail_${place}`)
     await enterTyre(page, tyre)
     await page.locator('#input_dotcode').pressSequentially('03182')
@@ -70,8 +89,21 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   }
   await page.click('#button_save')
   await page.waitForSelector('#all.shown .vehicle')
-  const stored = await sql(page, `select treaddepthmiddle, PressureAfter, TyreServiceable, comments, LoadSpeedIndex, dotCode from workitems where jobid = '50054' and wheelposition = ?`, [first])
-  expect(stored).toEqual([{ treaddepthmiddle: 5.9, PressureAfter: 110, TyreServiceable: 'false', comments: 'Cord visible', LoadSpeedIndex: tyre.loadindex, dotCode: '0318' }])
+  const stored = await sql(
+    page,
+    `select treaddepthmiddle, PressureAfter, TyreServiceable, comments, LoadSpeedIndex, dotCode from workitems where jobid = '50054' and wheelposition = ?`,
+    [first],
+  )
+  expect(stored).toEqual([
+    {
+      treaddepthmiddle: 5.9,
+      PressureAfter: 110,
+      TyreServiceable: 'false',
+      comments: 'Cord visible',
+      LoadSpeedIndex: tyre.loadindex,
+      dotCode: '0318',
+    },
+  ])
 
   await openReport(page)
   await page.click(`[data-wheel="${first}"] .code`)

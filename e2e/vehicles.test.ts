@@ -5,8 +5,14 @@ import { device, openApp, openJob, picture, signIn, sql, useBrowser } from './br
 useBrowser()
 
 /** The pictures of the tyres, in the order in which they are drawn. */
-const tyres = (page: Page) => page.locator('.tyre img').evaluateAll(pictures =>
-  pictures.map(picture => `${picture.getAttribute('alt')} ${picture.getAttribute('src')!.match(/tyre-(.*)\.svg/)![1]}`))
+const tyres = (page: Page) =>
+  page
+    .locator('.tyre img')
+    .evaluateAll(pictures =>
+      pictures.map(
+        picture => `${picture.getAttribute('alt')} ${picture.getAttribute('src')!.match(/tyre-(.*)\.svg/)![1]}`,
+      ),
+    )
 
 test('a job shows its vehicle with the state of the work at every tyre', async () => {
   const page = await openApp(await device())
@@ -14,7 +20,12 @@ test('a job shows its vehicle with the state of the work at every tyre', async (
   await openJob(page, '50054')
   expect(await page.locator('#label_regnumber').innerText()).toBe('CL74 OGB')
   expect((await tyres(page)).slice(0, 6)).toEqual([
-    'A1 ticked-inspection', 'A2 work-quickinspection', 'B1 hd', 'B2 ticked-work', 'C1 ticked-work', 'C2 hd',
+    'A1 ticked-inspection',
+    'A2 work-quickinspection',
+    'B1 hd',
+    'B2 ticked-work',
+    'C1 ticked-work',
+    'C2 hd',
   ])
   expect(await page.getByRole('button', { name: 'B2' }).innerText()).toMatch(/6.5\/8\/7\s+110 psi/)
   await picture(page, 'jobmain')
@@ -24,8 +35,9 @@ test('a job shows its vehicle with the state of the work at every tyre', async (
   await page.click('#button_sidebar_close')
   await page.getByRole('button', { name: 'C2' }).click()
   await page.waitForFunction(() => sessionStorage.getItem('currentwheelpos') === 'C2')
-  expect(await sql(page, `select description from log where location = 'img.tyre on click'`))
-    .toEqual([{ description: 'Editting details for wheel position C2' }])
+  expect(await sql(page, `select description from log where location = 'img.tyre on click'`)).toEqual([
+    { description: 'Editting details for wheel position C2' },
+  ])
 
   await sql(page, `update settings set value = 'german' where id = 'language'`)
   await sql(page, `update jobs set osvaxleconfig = '2S;' where id = '50054'`)

@@ -1,6 +1,20 @@
 import { expect, test } from 'vitest'
 import {
-  choose, chooseReasons, comeBack, device, enterTyre, knownTyre, openApp, openJob, openWheel, picture, refuse, signIn, sql, useBrowser, withCamera,
+  choose,
+  chooseReasons,
+  comeBack,
+  device,
+  enterTyre,
+  knownTyre,
+  openApp,
+  openJob,
+  openWheel,
+  picture,
+  refuse,
+  signIn,
+  sql,
+  useBrowser,
+  withCamera,
 } from './browser'
 
 useBrowser(...withCamera)
@@ -39,7 +53,8 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await page.fill('#input_serialnumber', `DOT 'X'`)
   await page.locator('#input_dotcode').pressSequentially('3a41b8')
   expect(await page.inputValue('#input_dotcode')).toBe('3418')
-  for (const key of ['pressure', 'torquetag', 'wheelnuttorque']) if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '3418')
+  for (const key of ['pressure', 'torquetag', 'wheelnuttorque'])
+    if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '3418')
   await page.click('#btnWheelRemoved_no')
   await page.click('#checkbox_notyreremoved')
   await page.click('#button_nextwheelposition')
@@ -50,7 +65,10 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   expect(await page.evaluate(() => scrollY), 'the job stands where it was left').toBe(40)
 
   await openWheel(page, 'A1')
-  expect([await page.inputValue('#input_serialnumber'), await page.inputValue('#input_pattern')]).toEqual([`DOT 'X'`, tyre.pattern])
+  expect([await page.inputValue('#input_serialnumber'), await page.inputValue('#input_pattern')]).toEqual([
+    `DOT 'X'`,
+    tyre.pattern,
+  ])
   await picture(page, 'wheelposition')
   await page.click('#button_delete')
   await picture(page, 'wheelposition-delete')

@@ -1,7 +1,27 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  choose, chooseReasons, comeBack, control, device, enterTyre, isHome, isUploaded, itemsIn, knownTyre, openApp, openJob, openWheel, picture, refuse, scan, signInWithVan, signOut, sql, tablet, useBrowser,
+  choose,
+  chooseReasons,
+  comeBack,
+  control,
+  device,
+  enterTyre,
+  isHome,
+  isUploaded,
+  itemsIn,
+  knownTyre,
+  openApp,
+  openJob,
+  openWheel,
+  picture,
+  refuse,
+  scan,
+  signInWithVan,
+  signOut,
+  sql,
+  tablet,
+  useBrowser,
 } from './browser'
 
 useBrowser()
@@ -13,7 +33,9 @@ const jobId = '50008'
 async function fillWheel(page: Page) {
   await page.click('#btn30MinRetorque_no')
   await page.click('#btnWheelRemoved_no')
-  const fields = ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber'].map(name => `#input_${name}:enabled`)
+  const fields = ['treaddepthmiddle', 'pressure', 'wheelnuttorque', 'torquetag', 'serialnumber'].map(
+    name => `#input_${name}:enabled`,
+  )
   for (const field of await page.locator(fields.join()).all()) await field.fill('12')
 }
 
@@ -24,11 +46,15 @@ async function save(page: Page) {
 
 /** What the job has, and where. */
 const onJob = async (page: Page) =>
-  (await sql(page, `select itemId, wheelPosition from cache_vehiclestock where jobId = ? order by itemId`, [jobId])).map(row => Object.values(row))
+  (
+    await sql(page, `select itemId, wheelPosition from cache_vehiclestock where jobId = ? order by itemId`, [jobId])
+  ).map(row => Object.values(row))
 
 /** What the van's container has for the job. */
-const inWarehouse = async (page: Page) => (await itemsIn(page, 'VAN301'))
-  .filter(({ VantroID }) => VantroID === Number(jobId)).map(({ ItemId, WheelPosition }) => [ItemId, WheelPosition])
+const inWarehouse = async (page: Page) =>
+  (await itemsIn(page, 'VAN301'))
+    .filter(({ VantroID }) => VantroID === Number(jobId))
+    .map(({ ItemId, WheelPosition }) => [ItemId, WheelPosition])
 
 test('stock is scanned and picked at a wheel without a signal, found again, moved with its work and taken off', async () => {
   const context = await device()
@@ -89,7 +115,13 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await page.locator('#modal_add_ancillarystock').waitFor({ state: 'detached' })
   await picture(page, 'wheelstock')
   await save(page)
-  const fitted = [[0, 'A1'], [10001, 'A1'], [10007, 'A1'], [10009, 'A1'], [10011, 'A1']]
+  const fitted = [
+    [0, 'A1'],
+    [10001, 'A1'],
+    [10007, 'A1'],
+    [10009, 'A1'],
+    [10011, 'A1'],
+  ]
   expect(await onJob(page)).toEqual(fitted)
 
   await openWheel(page, 'A1')
@@ -135,11 +167,16 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await comeBack(page)
 
   const serial = await page.inputValue('#input_serialnumber')
-  expect([serial, await page.isDisabled('#input_serialnumber'), await page.locator('#table_stockadded tbody tr').count()]).toEqual(['CS 841', true, 1])
+  expect([
+    serial,
+    await page.isDisabled('#input_serialnumber'),
+    await page.locator('#table_stockadded tbody tr').count(),
+  ]).toEqual(['CS 841', true, 1])
   await page.click('#button_removedtyredetails_show')
   await chooseReasons(page, 'Worn')
   await choose(page, 'removedtyredetails_casingdestination', 'Retread')
-  for (const field of ['damagesize', 'serialnumber', 'treaddepthmiddle']) await page.fill(`#input_removedtyredetails_${field}`, '3')
+  for (const field of ['damagesize', 'serialnumber', 'treaddepthmiddle'])
+    await page.fill(`#input_removedtyredetails_${field}`, '3')
   await enterTyre(page, await knownTyre(page), 'removedtyredetails_')
   for (const field of ['removalreason', 'casingstockid']) await choose(page, `removedtyredetails_${field}`)
   await page.click('#checkbox_removedtyredetails_nocasingbarcode')
@@ -147,11 +184,17 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await picture(page, 'wheelstock-removed')
   await page.click('#button_removedtyredetails_done')
   await save(page)
-  expect(await sql(page, 'select casingSerialNumber, wheelPosition from cache_casings where jobId = ?', [jobId])).toEqual([{ casingSerialNumber: serial, wheelPosition: 'A1' }])
+  expect(
+    await sql(page, 'select casingSerialNumber, wheelPosition from cache_casings where jobId = ?', [jobId]),
+  ).toEqual([{ casingSerialNumber: serial, wheelPosition: 'A1' }])
   await isUploaded(page)
   expect((await inWarehouse(page)).filter(([, position]) => position)).toHaveLength(1)
 
-  await sql(page, `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '450001' where id = ?`, [jobId])
+  await sql(
+    page,
+    `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '450001' where id = ?`,
+    [jobId],
+  )
   await sql(page, `insert into photos (jobid, type, image, synced) values (?, 'VehicleReg', 'data:', 'true')`, [jobId])
   await page.evaluate(() => window.brenlow.openPage('wheelposition'))
   await page.click('#all.shown #button_cancel')
@@ -164,7 +207,10 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await isHome(page)
   await refuse(page, 'This job has been placed on hold.')
   await isUploaded(page)
-  expect([await inWarehouse(page), await sql(page, 'select casingSerialNumber from cache_casings where casingBarcode = ?', [barcode])]).toEqual([[], [{ casingSerialNumber: '3' }]])
+  expect([
+    await inWarehouse(page),
+    await sql(page, 'select casingSerialNumber from cache_casings where casingBarcode = ?', [barcode]),
+  ]).toEqual([[], [{ casingSerialNumber: '3' }]])
 
   await openJob(page, jobId)
   await openWheel(page, 'A1')

@@ -17,13 +17,17 @@ export function useBackOffice(vehicles = 200) {
   vi.stubGlobal('fetch', async (input: string, init: RequestInit) => {
     const answer = company.handle(new Request(input, init))
     const given = new Promise<never>((_, reject) =>
-      init.signal?.addEventListener('abort', () => reject(init.signal!.reason as Error)))
+      init.signal?.addEventListener('abort', () => reject(init.signal!.reason as Error)),
+    )
     return Promise.race([answer, given])
   })
 }
 
 export async function control<T>(door: 'requests' | 'answers', body?: unknown): Promise<T> {
-  const init = body === undefined ? {} : { method: 'POST', body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
+  const init =
+    body === undefined
+      ? {}
+      : { method: 'POST', body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
   return (await company.handle(new Request(`${origin}/control/${door}`, init))).json() as Promise<T>
 }
 
@@ -38,7 +42,8 @@ interface Asked {
 export async function asked(): Promise<Asked[]> {
   const requests = await control<Asked[]>('requests')
   company.forget()
-  for (const { query, body } of requests) for (const fields of [query, body as object | null]) if (fields) delete (fields as { token?: string }).token
+  for (const { query, body } of requests)
+    for (const fields of [query, body as object | null]) if (fields) delete (fields as { token?: string }).token
   return requests
 }
 

@@ -28,11 +28,12 @@ export function show(component: Component) {
 }
 
 export const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look)
-export const found = <Kind extends HTMLElement = HTMLElement>(selector: string) => soon(() => {
-  const element = document.querySelector<Kind>(selector)
-  if (!element) throw new Error(selector)
-  return element
-})
+export const found = <Kind extends HTMLElement = HTMLElement>(selector: string) =>
+  soon(() => {
+    const element = document.querySelector<Kind>(selector)
+    if (!element) throw new Error(selector)
+    return element
+  })
 export const press = async (selector: string) => (await found(`${selector}:not([disabled])`)).click()
 
 export function type(field: HTMLInputElement | HTMLTextAreaElement, text: string) {

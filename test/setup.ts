@@ -4,7 +4,9 @@ import { whenOldIdStays } from '@/database/presentIds'
 import { useCreated } from './database'
 
 /** What no code has caught. */
-globalThis.reportError = fault => { throw fault }
+globalThis.reportError = fault => {
+  throw fault
+}
 
 whenOldIdStays((id, column) => {
   if (column !== 'batchnumber') throw new Error(`${String(id)} has another id by now, and stays in ${column}`)

@@ -21,7 +21,8 @@ export class Chance {
   }
 }
 
-export const times = <T>(count: number, make: (place: number) => T) => Array.from({ length: count }, (_, place) => make(place))
+export const times = <T>(count: number, make: (place: number) => T) =>
+  Array.from({ length: count }, (_, place) => make(place))
 
 /** When the sample records last changed, unless they say otherwise. */
 export const changed = Date.UTC(2026, 0, 5, 8)

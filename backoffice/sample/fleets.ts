@@ -10,7 +10,18 @@ export const companies = [
   { companyId: 6, companyName: 'Westmark Logistics' },
 ]
 
-const places = ['Ardenham', 'Belcombe', 'Corley', 'Dunmere', 'Elmstow', 'Fenwick Vale', 'Garrow', 'Hestleigh', 'Ivybank', 'Kelsford']
+const places = [
+  'Ardenham',
+  'Belcombe',
+  'Corley',
+  'Dunmere',
+  'Elmstow',
+  'Fenwick Vale',
+  'Garrow',
+  'Hestleigh',
+  'Ivybank',
+  'Kelsford',
+]
 const trades = ['Haulage', 'Logistics', 'Coaches', 'Groundworks', 'Foods', 'Aggregates', 'Waste', 'Couriers']
 
 export const fleets = times(40, place => ({
@@ -41,7 +52,8 @@ export const locations = fleets.flatMap((fleet, place) =>
     Postcode: `BN${place + 1} ${again + 1}AA`,
     TelephoneNumber: `01632 960${String(place * 2 + again).padStart(3, '0')}`,
     FleetId: place % 10 === 9 ? null : fleet.FleetId,
-  })))
+  })),
+)
 
 export const policies = times(60, place => ({
   PolicyId: place + 1,
@@ -54,7 +66,9 @@ export const policies = times(60, place => ({
   CompanyId: companies[place % companies.length]!.companyId,
 }))
 
-export const policyLinks = policies.filter(({ FleetId }) => FleetId).flatMap(({ PolicyId, FleetId }, place) => [
-  { PolicyMapId: place * 2 + 1, PolicyId, FleetId },
-  { PolicyMapId: place * 2 + 2, PolicyId, FleetId: fleets[(place * 7) % fleets.length]!.FleetId },
-])
+export const policyLinks = policies
+  .filter(({ FleetId }) => FleetId)
+  .flatMap(({ PolicyId, FleetId }, place) => [
+    { PolicyMapId: place * 2 + 1, PolicyId, FleetId },
+    { PolicyMapId: place * 2 + 2, PolicyId, FleetId: fleets[(place * 7) % fleets.length]!.FleetId },
+  ])

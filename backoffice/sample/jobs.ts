@@ -5,14 +5,31 @@ import type { SampleVehicle } from './vehicles.ts'
 import { inspectedWheels, orderedWork, type WorkItem } from './work.ts'
 
 const none = '0001-01-01T00:00:00'
-const statuses: Record<number, string> = { 1: 'Allocated', 4: 'Accepted', 6: 'Rejected', 9: 'Paused', 13: 'Completed', 15: 'Cancelled' }
+const statuses: Record<number, string> = {
+  1: 'Allocated',
+  4: 'Accepted',
+  6: 'Rejected',
+  9: 'Paused',
+  13: 'Completed',
+  15: 'Cancelled',
+}
 
-export const statusOf = (jobStatusId: number) => ({ jobStatusId, jobStatus_Display: statuses[jobStatusId] ?? 'In Progress' })
+export const statusOf = (jobStatusId: number) => ({
+  jobStatusId,
+  jobStatus_Display: statuses[jobStatusId] ?? 'In Progress',
+})
 
-const yardOf = ({ LocationId }: SampleVehicle) => locations.find(({ FleetLocationId }) => FleetLocationId === LocationId)
+const yardOf = ({ LocationId }: SampleVehicle) =>
+  locations.find(({ FleetLocationId }) => FleetLocationId === LocationId)
 
 /** A job of which only the kind, the fleet and the vehicle are known. */
-export const plainJob = (jobId: number, jobTypeId: number, jobStatusId: number, fleetId: number, vehicle?: SampleVehicle) => ({
+export const plainJob = (
+  jobId: number,
+  jobTypeId: number,
+  jobStatusId: number,
+  fleetId: number,
+  vehicle?: SampleVehicle,
+) => ({
   jobId,
   companyJobId: jobId - 49_000,
   jobTypeId,
@@ -33,18 +50,26 @@ export const plainJob = (jobId: number, jobTypeId: number, jobStatusId: number, 
   lastModifiedDate: none,
   startedDate: none,
   TabletInitiatedJob: false,
-  rates_DayRate: false, rates_NightRate: false, rates_AdminFree: false, rates_SiteCharge: false,
+  rates_DayRate: false,
+  rates_NightRate: false,
+  rates_AdminFree: false,
+  rates_SiteCharge: false,
   orderNumber: null as string | null,
   thirdPartyReference: null as string | null,
-  signature_FitterName: null as string | null, signatureImage_Fitter: null as string | null,
-  signatureImage_Driver: null as string | null, signature_DriverNotAvailable: false,
-  signature_CustomerRole: null as string | null, signature_Timestamp: none, certifiedGoods: false,
+  signature_FitterName: null as string | null,
+  signatureImage_Fitter: null as string | null,
+  signatureImage_Driver: null as string | null,
+  signature_DriverNotAvailable: false,
+  signature_CustomerRole: null as string | null,
+  signature_Timestamp: none,
+  certifiedGoods: false,
   additionalDetails: null as string | null,
   InspectionLocationId: -1,
   referralParentJobId: 0,
   externalJobId: null as string | null,
   TyreReport: false,
-  torqueTagNumber: null as string | null, torqueWrenchNumber: null as string | null,
+  torqueTagNumber: null as string | null,
+  torqueWrenchNumber: null as string | null,
   workItemList: [] as WorkItem[],
 })
 
@@ -53,7 +78,9 @@ export type SampleJob = ReturnType<typeof plainJob>
 /** Jobs of every type in every state that the server keeps, each where its vehicle stands. */
 export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
   const chance = new Chance(53)
-  const atHome = vehicles.filter(vehicle => vehicle.FleetId && vehicle.OsvAxleConfig && yardOf(vehicle)?.FleetId === vehicle.FleetId)
+  const atHome = vehicles.filter(
+    vehicle => vehicle.FleetId && vehicle.OsvAxleConfig && yardOf(vehicle)?.FleetId === vehicle.FleetId,
+  )
   return times(72, place => {
     const jobId = 50_001 + place
     const jobTypeId = (place % 6) + 1
@@ -63,7 +90,7 @@ export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
     const audit = jobTypeId === 4
     // It belongs to the audit before it.
     const inspection = jobTypeId === 5
-    const vehicle = atHome[(inspection ? place - 1 : place) * 13 % atHome.length]!
+    const vehicle = atHome[((inspection ? place - 1 : place) * 13) % atHome.length]!
     const yard = yardOf(vehicle)!
     const day = `2026-12-${chance.below(8) + 20}`
     const window = chance.in(0.4)
@@ -84,12 +111,17 @@ export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
       ...(started && place % 2 === 0 && { torqueTagNumber: `TT-${jobId}`, torqueWrenchNumber: 'W-17' }),
       rates_DayRate: true,
       orderNumber: chance.in(0.6) ? `PO-${4000 + place}` : null,
-      additionalDetails: chance.of(['Flat tyre, driver waiting.\r\nCall on arrival.', 'Fit two "Haul" on the drive axle', 'Yard check']),
+      additionalDetails: chance.of([
+        'Flat tyre, driver waiting.\r\nCall on arrival.',
+        'Fit two "Haul" on the drive axle',
+        'Yard check',
+      ]),
       InspectionLocationId: audit || inspection ? yard.FleetLocationId : -1,
       referralParentJobId: inspection ? jobId - 1 : 0,
       externalJobId: place % 7 === 0 ? `EX/${7100 + place}` : null,
       TyreReport: place % 8 === 1,
-      workItemList: inspection && started ? inspectedWheels(jobId, vehicle, place < 36) : orderedWork(jobId, jobTypeId, started),
+      workItemList:
+        inspection && started ? inspectedWheels(jobId, vehicle, place < 36) : orderedWork(jobId, jobTypeId, started),
     }
   })
 }

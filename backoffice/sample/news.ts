@@ -14,13 +14,27 @@ export const sizes = [
 
 export const products = sizes.map(({ id: s }, place) => {
   const { id: p, tireBrandId } = patterns.at(-1)!
-  return { Id: 90_001 + place, b: tireBrandId!, p, s, l: '150', v: 'K', r: false, o: false, Ipc: `IPC${190_001 + place}` }
+  return {
+    Id: 90_001 + place,
+    b: tireBrandId!,
+    p,
+    s,
+    l: '150',
+    v: 'K',
+    r: false,
+    o: false,
+    Ipc: `IPC${190_001 + place}`,
+  }
 })
 
 const last = known.policies.at(-1)!
-export const policies = [{ ...last, PolicyId: last.PolicyId + 1, PolicyName: 'New year rule', LastModifiedDate: '2026-12-01T10:00:00' }]
+export const policies = [
+  { ...last, PolicyId: last.PolicyId + 1, PolicyName: 'New year rule', LastModifiedDate: '2026-12-01T10:00:00' },
+]
 
 export const policyLinks = fleets.slice(0, 2).map(({ FleetId }, place) => ({
-  PolicyMapId: 9001 + place, PolicyId: policies[0]!.PolicyId, FleetId,
+  PolicyMapId: 9001 + place,
+  PolicyId: policies[0]!.PolicyId,
+  FleetId,
 }))
 export const deactivatedPolicyLinks = known.policyLinks.slice(0, 3).map(({ PolicyMapId }) => PolicyMapId)

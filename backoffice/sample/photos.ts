@@ -20,9 +20,16 @@ const kinds: Record<number, string[]> = { 1: ['VehicleBefore', 'Mileage'], 3: ['
 
 /** The photos that came with paused jobs, by job. */
 export const samplePhotos = (jobs: readonly SampleJob[]) =>
-  new Map(jobs.filter(({ jobStatusId }) => jobStatusId === 9).map(({ jobId, jobTypeId, startedDate }) => [
-    jobId,
-    (kinds[jobTypeId] ?? []).map((ImageType, place) => ({
-      PhotoId: jobId * 10 + place, ImageType, Timestamp: startedDate, ImageContent: truck,
-    })),
-  ]))
+  new Map(
+    jobs
+      .filter(({ jobStatusId }) => jobStatusId === 9)
+      .map(({ jobId, jobTypeId, startedDate }) => [
+        jobId,
+        (kinds[jobTypeId] ?? []).map((ImageType, place) => ({
+          PhotoId: jobId * 10 + place,
+          ImageType,
+          Timestamp: startedDate,
+          ImageContent: truck,
+        })),
+      ]),
+  )

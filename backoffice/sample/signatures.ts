@@ -12,7 +12,10 @@ const driver = png(
 )
 
 export const signed = (byDriver: boolean) => ({
-  signature_FitterName: 'Sam Hartley', signatureImage_Fitter: fitter, signature_Timestamp: '2026-12-20T09:40:00', certifiedGoods: true,
+  signature_FitterName: 'Sam Hartley',
+  signatureImage_Fitter: fitter,
+  signature_Timestamp: '2026-12-20T09:40:00',
+  certifiedGoods: true,
   ...(byDriver
     ? { signature_DriverName: 'Lee Marsh', signatureImage_Driver: driver, signature_CustomerRole: 'Driver' }
     : { signature_DriverNotAvailable: true }),

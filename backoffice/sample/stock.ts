@@ -21,22 +21,37 @@ const supply = 50_009
 function tyre(jobId: number) {
   const { Id, b, p, s, l, v, r, o } = productFor(jobId)
   const size = sizes.find(({ id }) => id === s)!
-  const name = [brands.find(({ id }) => id === b)!.name, patterns.find(({ id }) => id === p)!.pattern, size.size].join(' ')
+  const name = [brands.find(({ id }) => id === b)!.name, patterns.find(({ id }) => id === p)!.pattern, size.size].join(
+    ' ',
+  )
   return {
-    StockId: Id, StockCode: `T${Id}`, StockLongDescription: name, StockType: 'T', OtcReference: Id, TyreLink: { b, p, s, l, v, r, o },
+    StockId: Id,
+    StockCode: `T${Id}`,
+    StockLongDescription: name,
+    StockType: 'T',
+    OtcReference: Id,
+    TyreLink: { b, p, s, l, v, r, o },
   }
 }
 
 /** The stock number of a casing is that of its size above this one. */
 export const firstCasingSize = 30_000
-export const casingSizes = sizes.map(({ id, size }) => ({ StockId: firstCasingSize + id, Code: size, Description: `Casing ${size}` }))
+export const casingSizes = sizes.map(({ id, size }) => ({
+  StockId: firstCasingSize + id,
+  Code: size,
+  Description: `Casing ${size}`,
+}))
 
 /** Some have their ledger with another one. */
 export const customers = fleets.map(({ FleetId, FleetCode }, place) => {
   const ledger = place % 4 === 3 ? fleets[place - 1] : undefined
   return {
-    CustomerFleetId: FleetId, CustomerId: 3000 + place, CustomerCode: FleetCode ?? `C${place}`,
-    LedgerFleetId: ledger?.FleetId ?? 0, LedgerCustomerId: ledger ? 2999 + place : 0, LedgerCustomerCode: ledger?.FleetCode ?? null,
+    CustomerFleetId: FleetId,
+    CustomerId: 3000 + place,
+    CustomerCode: FleetCode ?? `C${place}`,
+    LedgerFleetId: ledger?.FleetId ?? 0,
+    LedgerCustomerId: ledger ? 2999 + place : 0,
+    LedgerCustomerCode: ledger?.FleetCode ?? null,
   }
 })
 
@@ -45,15 +60,23 @@ function casing(jobId: number, place: number) {
   const { StockId, Code, Description } = casingSizes.find(({ StockId }) => StockId === firstCasingSize + TyreLink.s)!
   const { CustomerFleetId, LedgerFleetId } = customers[place]!
   return {
-    StockId, StockCode: Code, StockLongDescription: Description, TyreLink, StockType: 'T', IsCasing: true,
-    Barcode: String(880_001 + place), BarcodeId: 5001 + place, Serial: `CS ${place}41`, Customer: { CustomerFleetId, LedgerFleetId },
+    StockId,
+    StockCode: Code,
+    StockLongDescription: Description,
+    TyreLink,
+    StockType: 'T',
+    IsCasing: true,
+    Barcode: String(880_001 + place),
+    BarcodeId: 5001 + place,
+    Serial: `CS ${place}41`,
+    Customer: { CustomerFleetId, LedgerFleetId },
   }
 }
 
 const wheel = { StockId: 40_001, StockCode: 'WH2275', StockLongDescription: 'Steel wheel 22.5 x 7.50', StockType: 'W' }
 const goods = [
   { StockId: 40_011, StockCode: 'FL20', StockLongDescription: 'Flap 20"', StockType: 'M' },
-  { StockId: 40_012, StockCode: 'TU20', StockLongDescription: "Tube 20\", driver's side valve", StockType: 'M' },
+  { StockId: 40_012, StockCode: 'TU20', StockLongDescription: 'Tube 20", driver\'s side valve', StockType: 'M' },
   { StockId: 40_013, StockCode: 'NUT32', StockLongDescription: 'Wheel nuts 32 mm' },
 ]
 
@@ -61,7 +84,10 @@ const loads = [
   [
     { ...tyre(waiting), VantroID: waiting },
     ...[50_001, 50_001, 50_002, 50_007, 50_013].map(tyre),
-    wheel, wheel, ...goods, ...goods,
+    wheel,
+    wheel,
+    ...goods,
+    ...goods,
     // Of the fleet of the waiting job, of one with its ledger elsewhere, and of a third.
     ...[8, 3, 17].map(place => casing(waiting, place)),
     { ...tyre(supply), VantroID: supply },
@@ -71,62 +97,114 @@ const loads = [
 ]
 
 export interface StockItem {
-  Container: string; ItemId: number; UniqueId: number
-  StockId: number; StockCode: string; StockLongDescription: string; StockType: string | null; OtcReference: number
-  Barcode: string | null; BarcodeId: number | null; Serial: string | null
+  Container: string
+  ItemId: number
+  UniqueId: number
+  StockId: number
+  StockCode: string
+  StockLongDescription: string
+  StockType: string | null
+  OtcReference: number
+  Barcode: string | null
+  BarcodeId: number | null
+  Serial: string | null
   TyreLink: ReturnType<typeof tyre>['TyreLink'] | null
-  VantroID: number; WheelPosition: string | null; Quantity: number
-  IsCasing: boolean; Customer: { CustomerFleetId: number; LedgerFleetId: number } | null
+  VantroID: number
+  WheelPosition: string | null
+  Quantity: number
+  IsCasing: boolean
+  Customer: { CustomerFleetId: number; LedgerFleetId: number } | null
 }
 
 export const plainItem = {
-  BarcodeId: null, Serial: null, StockType: null, OtcReference: 0, TyreLink: null, VantroID: 0, WheelPosition: null, Quantity: 1,
-  IsCasing: false, Customer: null,
+  BarcodeId: null,
+  Serial: null,
+  StockType: null,
+  OtcReference: 0,
+  TyreLink: null,
+  VantroID: 0,
+  WheelPosition: null,
+  Quantity: 1,
+  IsCasing: false,
+  Customer: null,
 }
 
-const stocked = (Container: string, ItemId: number, item: (typeof loads)[number][number]): StockItem =>
-  ({ ...plainItem, Container, ItemId, UniqueId: 700_000 + ItemId, Barcode: `S${ItemId}`, ...item })
+const stocked = (Container: string, ItemId: number, item: (typeof loads)[number][number]): StockItem => ({
+  ...plainItem,
+  Container,
+  ItemId,
+  UniqueId: 700_000 + ItemId,
+  Barcode: `S${ItemId}`,
+  ...item,
+})
 
 /** What is on the vans, by container. */
 export const vanStock = loads.flatMap((load, van) =>
-  load.map((item, place) => stocked(vans[van]!.VehicleContainer, (van + 1) * 10_000 + place + 1, item)))
+  load.map((item, place) => stocked(vans[van]!.VehicleContainer, (van + 1) * 10_000 + place + 1, item)),
+)
 
 /** Two of each of the goods and services that the van need not carry. */
 export const addOnItems = workItemTypes
   .filter(({ WorkTypeId, ClassificationId }) => ClassificationId > 1 && ![12, 23, 24].includes(WorkTypeId))
-  .flatMap(({ WorkTypeId, Description }) => times(2, again => ({
-    StockId: 50_000 + WorkTypeId * 10 + again, StockCode: `AO${WorkTypeId}${'AB'[again]}`,
-    StockDescription: `${Description}, ${again ? 'heavy' : 'standard'}`, WorkTypeId,
-  })))
+  .flatMap(({ WorkTypeId, Description }) =>
+    times(2, again => ({
+      StockId: 50_000 + WorkTypeId * 10 + again,
+      StockCode: `AO${WorkTypeId}${'AB'[again]}`,
+      StockDescription: `${Description}, ${again ? 'heavy' : 'standard'}`,
+      WorkTypeId,
+    })),
+  )
 
 /** Where casings go that the warehouse takes in. */
 export const casingDestinationIds = [2, 3]
 
-export const depots = [{ Id: 12, BranchName: 'Northgate' }, { Id: 14, BranchName: 'Quay Street' }]
+export const depots = [
+  { Id: 12, BranchName: 'Northgate' },
+  { Id: 14, BranchName: 'Quay Street' },
+]
 
 /** Tyres that wait at a depot for jobs to do; one job needs two. */
 export const requests = [50_001, 50_007, waiting, 50_019].map((VantroID, place) => {
   const { StockId, StockCode, StockLongDescription } = tyre(VantroID)
   return {
-    RequestId: 9001 + place, VantroID, DepotId: depots[place % 2]!.Id, Origin: `R${place + 1}`, StockId, StockCode, StockLongDescription,
+    RequestId: 9001 + place,
+    VantroID,
+    DepotId: depots[place % 2]!.Id,
+    Origin: `R${place + 1}`,
+    StockId,
+    StockCode,
+    StockLongDescription,
     Quantity: VantroID === waiting ? 2 : 1,
   }
 })
 
 const shelves = [
-  ...requests.map(({ Origin, DepotId, VantroID, Quantity }) => ({ Container: Origin, DepotId, load: times(Quantity, () => tyre(VantroID)) })),
-  { Container: 'BAY1', DepotId: 12, load: [...[50_001, 50_001, 50_001, 50_013].map(tyre), wheel, wheel, ...goods, ...goods] },
+  ...requests.map(({ Origin, DepotId, VantroID, Quantity }) => ({
+    Container: Origin,
+    DepotId,
+    load: times(Quantity, () => tyre(VantroID)),
+  })),
+  {
+    Container: 'BAY1',
+    DepotId: 12,
+    load: [...[50_001, 50_001, 50_001, 50_013].map(tyre), wheel, wheel, ...goods, ...goods],
+  },
   { Container: 'RETURNS', DepotId: 12, load: [] },
   { Container: 'CASINGS', DepotId: 14, load: [] },
 ]
 
 /** Where stock can be, of a van or a depot. */
-export const containers = [...vans.map(({ VehicleContainer, DepotId }) => ({ Container: VehicleContainer, DepotId })), ...shelves]
+export const containers = [
+  ...vans.map(({ VehicleContainer, DepotId }) => ({ Container: VehicleContainer, DepotId })),
+  ...shelves,
+]
 
 /** The labels in a depot say what they are by themselves: no device has heard of their items. */
-const depotStock = shelves.flatMap(({ Container, load }, shelf) => load.map((item, place) => {
-  const stock = stocked(Container, 90_001 + shelf * 100 + place, item)
-  return { ...stock, Barcode: `STK:${stock.StockId}:${stock.UniqueId}` }
-}))
+const depotStock = shelves.flatMap(({ Container, load }, shelf) =>
+  load.map((item, place) => {
+    const stock = stocked(Container, 90_001 + shelf * 100 + place, item)
+    return { ...stock, Barcode: `STK:${stock.StockId}:${stock.UniqueId}` }
+  }),
+)
 
 export const stock = [...vanStock, ...depotStock]

@@ -25,32 +25,56 @@ const refused = (status: number, text: string) => ({ settings: companySettings, 
 export const samplePassword = 'tyres'
 
 /** Each for a case of its own. */
-export const sampleUsers: SampleUser[] = ([
-  ['sam.hartley', 'Sam', 'Hartley', { settings: companySettings }],
-  ['ida.brook', 'Ida', 'Brook', { settings: { ...companySettings, CompanyHasLiveStock: true, LocationHasLiveStock: true } }],
-  ['tom.vance', 'Tom', 'Vance', { settings: { ...companySettings, CompanyHasLiveStock: true } }],
-  ['una.pell', 'Una', 'Pell', { settings: {} }],
-  ['max.orrin', 'Max', 'Orrin', refused(402, 'Account not active')],
-  ['eva.lund', 'Eva', 'Lund', refused(403, 'KT-4410-77')],
-  ['ned.garrow', 'Ned', 'Garrow', refused(403, '"Unsupported app version. Please install the latest one."')],
-  ['joy.marsh', 'Joy', 'Marsh', { settings: companySettings, device: 'KT-2093-15' }],
-  ['rob.tully', 'Rob', 'Tully', refused(500, 'An error has occurred.')],
-] as const).map(([name, FirstName, LastName, its], place) => {
+export const sampleUsers: SampleUser[] = (
+  [
+    ['sam.hartley', 'Sam', 'Hartley', { settings: companySettings }],
+    [
+      'ida.brook',
+      'Ida',
+      'Brook',
+      { settings: { ...companySettings, CompanyHasLiveStock: true, LocationHasLiveStock: true } },
+    ],
+    ['tom.vance', 'Tom', 'Vance', { settings: { ...companySettings, CompanyHasLiveStock: true } }],
+    ['una.pell', 'Una', 'Pell', { settings: {} }],
+    ['max.orrin', 'Max', 'Orrin', refused(402, 'Account not active')],
+    ['eva.lund', 'Eva', 'Lund', refused(403, 'KT-4410-77')],
+    ['ned.garrow', 'Ned', 'Garrow', refused(403, '"Unsupported app version. Please install the latest one."')],
+    ['joy.marsh', 'Joy', 'Marsh', { settings: companySettings, device: 'KT-2093-15' }],
+    ['rob.tully', 'Rob', 'Tully', refused(500, 'An error has occurred.')],
+  ] as const
+).map(([name, FirstName, LastName, its], place) => {
   const userId = place + 1
   return { userId, name, FirstName, LastName, token: tokenOf({ userId }), ...its }
 })
 
-sampleUsers.push({
-  userId: 11, name: 'kim.ashby', FirstName: 'Kim', LastName: 'Ashby', token: tokenOf({ userId: 11 }),
-  settings: { ...companySettings, ShowQuestions_Start: true, ShowQuestions_End: true },
-}, {
-  userId: 12, name: 'lee.marlow', FirstName: 'Lee', LastName: 'Marlow', token: tokenOf({ userId: 12 }),
-  settings: { ...companySettings, CompanyHasLiveStock: true, LocationHasLiveStock: true },
-}, {
-  userId: 10, name: 'zoe.bozek', FirstName: 'Zoë', LastName: 'Božek', settings: companySettings, hasNews: true,
-  // The name brings the letters "-" and "_" into it.
-  token: tokenOf({ userId: 10, name: 'Zoë Božek' }),
-})
+sampleUsers.push(
+  {
+    userId: 11,
+    name: 'kim.ashby',
+    FirstName: 'Kim',
+    LastName: 'Ashby',
+    token: tokenOf({ userId: 11 }),
+    settings: { ...companySettings, ShowQuestions_Start: true, ShowQuestions_End: true },
+  },
+  {
+    userId: 12,
+    name: 'lee.marlow',
+    FirstName: 'Lee',
+    LastName: 'Marlow',
+    token: tokenOf({ userId: 12 }),
+    settings: { ...companySettings, CompanyHasLiveStock: true, LocationHasLiveStock: true },
+  },
+  {
+    userId: 10,
+    name: 'zoe.bozek',
+    FirstName: 'Zoë',
+    LastName: 'Božek',
+    settings: companySettings,
+    hasNews: true,
+    // The name brings the letters "-" and "_" into it.
+    token: tokenOf({ userId: 10, name: 'Zoë Božek' }),
+  },
+)
 
 export const sampleUser = sampleUsers[0]!
 export const sampleToken = sampleUser.token

@@ -5,22 +5,32 @@ const makes = ['Norvane', 'Castell', 'Brammer', 'Otterline', 'Strand', 'Hulme']
 const layouts = ['2S;2D;', '2S;4D;', '2S;4D;4D;', '2S;2S;4D;4D;', '2S;4D;2L;']
 const trailers = ['4T;4T;', '2T;2T;2T;', '4T;4T;4T;']
 const axleTypes: Record<string, string> = {
-  S: 'axle_steer', D: 'axle_drive', T: 'axle_trailer', F: 'axle_free_rolling', X: 'axle_spare',
-  SD: 'axle_steer_drive', SL: 'axle_steer_lift', TL: 'axle_trailer_lift', TS: 'axle_trailer_steer',
+  S: 'axle_steer',
+  D: 'axle_drive',
+  T: 'axle_trailer',
+  F: 'axle_free_rolling',
+  X: 'axle_spare',
+  SD: 'axle_steer_drive',
+  SL: 'axle_steer_lift',
+  TL: 'axle_trailer_lift',
+  TS: 'axle_trailer_steer',
 }
 
 const letter = (number: number) => String.fromCharCode(65 + (number % 26))
 const registration = (place: number) =>
-  `${letter(place)}${letter(Math.floor(place / 26))}${String(place % 90 + 10)} ${letter(place * 7)}${letter(place * 3)}${letter(Math.floor(place / 676))}`
+  `${letter(place)}${letter(Math.floor(place / 26))}${String((place % 90) + 10)} ${letter(place * 7)}${letter(place * 3)}${letter(Math.floor(place / 676))}`
 
 export const axlesOf = (vehicleId: number, layout: string | null) =>
-  (layout ?? '').split(';').filter(Boolean).map((token, axleOrder) => ({
-    axleConfigId: vehicleId * 10 + axleOrder,
-    numTyres: Number(token[0]),
-    axleOrder,
-    axleType: axleTypes[token.slice(1)] ? { AxleTypeName: axleTypes[token.slice(1)]! } : null,
-    vehicleId,
-  }))
+  (layout ?? '')
+    .split(';')
+    .filter(Boolean)
+    .map((token, axleOrder) => ({
+      axleConfigId: vehicleId * 10 + axleOrder,
+      numTyres: Number(token[0]),
+      axleOrder,
+      axleType: axleTypes[token.slice(1)] ? { AxleTypeName: axleTypes[token.slice(1)]! } : null,
+      vehicleId,
+    }))
 
 /** An axle as a device sends it. */
 export interface SentAxle {
@@ -30,8 +40,13 @@ export interface SentAxle {
 }
 
 export const layoutOf = (axles: readonly SentAxle[]) =>
-  axles.toSorted((one, other) => one.axleOrder - other.axleOrder)
-    .map(({ axleType, numTires }) => `${numTires}${Object.entries(axleTypes).find(([, name]) => name === axleType)?.[0] ?? ''};`).join('')
+  axles
+    .toSorted((one, other) => one.axleOrder - other.axleOrder)
+    .map(
+      ({ axleType, numTires }) =>
+        `${numTires}${Object.entries(axleTypes).find(([, name]) => name === axleType)?.[0] ?? ''};`,
+    )
+    .join('')
 
 /** The wheels of a layout by name, such as A1. */
 export const wheelsOf = (layout: string) =>
@@ -42,7 +57,7 @@ export function layoutWith(wheels: string) {
   const axles = [2]
   for (const [, axle, wheel] of wheels.matchAll(/\b([A-Z])([1-8])\b/g)) {
     const place = axle!.charCodeAt(0) - 65
-    axles[place] = Math.max(axles[place] ?? 2, Number(wheel) + Number(wheel) % 2)
+    axles[place] = Math.max(axles[place] ?? 2, Number(wheel) + (Number(wheel) % 2))
   }
   return Array.from(axles, (tyres = 2, place) => `${tyres}${place ? 'D' : 'S'};`).join('')
 }

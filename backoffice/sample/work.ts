@@ -4,36 +4,90 @@ import { wheelsOf, type SampleVehicle } from './vehicles.ts'
 
 const made = products.filter(({ l, v, o }) => l && v && !o)
 
-export const productFor = (jobId: number) => made[jobId * 997 % made.length]!
+export const productFor = (jobId: number) => made[(jobId * 997) % made.length]!
 
 /** A tyre that is made, as work items name it. */
 function tyre(jobId: number) {
   const { Id, b, p, s, l, v, r } = productFor(jobId)
   return {
-    TyreBrandId: b, TyreBrand_Display: brands.find(({ id }) => id === b)!.name,
-    TyrePatternId: p, TyrePattern_Display: patterns.find(({ id }) => id === p)!.pattern,
-    TyreSizeId: s, TyreSize_Display: sizes.find(({ id }) => id === s)!.size,
-    IsNew: !r, IsRemould: r, LoadSpeedIndex: l, SpeedRating: v, OtcReference: Id,
+    TyreBrandId: b,
+    TyreBrand_Display: brands.find(({ id }) => id === b)!.name,
+    TyrePatternId: p,
+    TyrePattern_Display: patterns.find(({ id }) => id === p)!.pattern,
+    TyreSizeId: s,
+    TyreSize_Display: sizes.find(({ id }) => id === s)!.size,
+    IsNew: !r,
+    IsRemould: r,
+    LoadSpeedIndex: l,
+    SpeedRating: v,
+    OtcReference: Id,
   }
 }
 
-export const workItem = (JobId: number, place: number, WorkItemTypeId: number, WheelPosition: string, over: object) => ({
-  WorkItemId: JobId * 100 + place, ParentWorkItemId: 0, WorkItemTypeId, JobId, WheelPosition, IsParent: true,
+export const workItem = (
+  JobId: number,
+  place: number,
+  WorkItemTypeId: number,
+  WheelPosition: string,
+  over: object,
+) => ({
+  WorkItemId: JobId * 100 + place,
+  ParentWorkItemId: 0,
+  WorkItemTypeId,
+  JobId,
+  WheelPosition,
+  IsParent: true,
   WorkItemType_Display: workItemTypes.find(({ WorkTypeId }) => WorkTypeId === WorkItemTypeId)!.Description,
-  SwapFromPosition: null, TyreRemovalReason: null, AdditionalTyreRemovalReasons: null, OtherTyreRemovalReason: null,
-  TyreBrandId: -1, TyreBrand_Display: null, TyrePatternId: -1, TyrePattern_Display: null, TyreSizeId: -1, TyreSize_Display: null,
-  IsNew: false, IsRemould: false, Barcode: null,
-  TreadDepth_Outer: null, TreadDepth_Middle: null, TreadDepth_Inner: null, TreadDepth_RegroovedTo: null, Pressure: 0, TorquedTo: 0,
-  Quantity: 0, SerialNumber: null, CasingBarcode: null, CasingDestinationId: 0, Comments: null, WheelRemoved: false,
-  NoTyreRemoved: false, CompletedDate: 0, TabletInitiated: false, DotCode: null, LoadSpeedIndex: null, SpeedRating: null,
-  OtcReference: null, ...over,
+  SwapFromPosition: null,
+  TyreRemovalReason: null,
+  AdditionalTyreRemovalReasons: null,
+  OtherTyreRemovalReason: null,
+  TyreBrandId: -1,
+  TyreBrand_Display: null,
+  TyrePatternId: -1,
+  TyrePattern_Display: null,
+  TyreSizeId: -1,
+  TyreSize_Display: null,
+  IsNew: false,
+  IsRemould: false,
+  Barcode: null,
+  TreadDepth_Outer: null,
+  TreadDepth_Middle: null,
+  TreadDepth_Inner: null,
+  TreadDepth_RegroovedTo: null,
+  Pressure: 0,
+  TorquedTo: 0,
+  Quantity: 0,
+  SerialNumber: null,
+  CasingBarcode: null,
+  CasingDestinationId: 0,
+  Comments: null,
+  WheelRemoved: false,
+  NoTyreRemoved: false,
+  CompletedDate: 0,
+  TabletInitiated: false,
+  DotCode: null,
+  LoadSpeedIndex: null,
+  SpeedRating: null,
+  OtcReference: null,
+  ...over,
 })
 
 export type WorkItem = ReturnType<typeof workItem>
 
 const type = {
-  fit: 1, removal: 2, fullInspection: 3, regroove: 5, majorRepair: 7, balance: 9, turnOnRim: 10, valve: 17, tube: 20,
-  suppliedTyre: 24, repair: 26, quickInspection: 27,
+  fit: 1,
+  removal: 2,
+  fullInspection: 3,
+  regroove: 5,
+  majorRepair: 7,
+  balance: 9,
+  turnOnRim: 10,
+  valve: 17,
+  tube: 20,
+  suppliedTyre: 24,
+  repair: 26,
+  quickInspection: 27,
 }
 
 /** In the words of whoever took the order, whatever the language. */
@@ -71,7 +125,11 @@ const orders: Record<number, Order[]> = {
 
 /** What a wheel with work done has, and when it was done. */
 const done = (place: number) => ({
-  TreadDepth_Outer: 7 + place % 3, TreadDepth_Middle: 8, TreadDepth_Inner: 6.5, Pressure: 110, CompletedDate: Date.UTC(2026, 11, 20, 9, place),
+  TreadDepth_Outer: 7 + (place % 3),
+  TreadDepth_Middle: 8,
+  TreadDepth_Inner: 6.5,
+  Pressure: 110,
+  CompletedDate: Date.UTC(2026, 11, 20, 9, place),
 })
 
 /** Of a job that was begun every other piece is done. */
@@ -83,9 +141,15 @@ export const orderedWork = (jobId: number, jobTypeId: number, isBegun: boolean):
       workItem(jobId, place, item, wheel, { ...ordered, ...over }),
       ...also.map((child, again) =>
         workItem(jobId, place + again + 1, child, wheel, {
-          ParentWorkItemId: jobId * 100 + place, IsParent: false,
-          ...(child === type.removal && { ...ordered, TyreRemovalReason: reasons[jobId % reasons.length], CasingDestinationId: 1 }),
-        })),
+          ParentWorkItemId: jobId * 100 + place,
+          IsParent: false,
+          ...(child === type.removal && {
+            ...ordered,
+            TyreRemovalReason: reasons[jobId % reasons.length],
+            CasingDestinationId: 1,
+          }),
+        }),
+      ),
     ]
     return alsoFirst ? items.reverse() : items
   })
@@ -93,4 +157,5 @@ export const orderedWork = (jobId: number, jobTypeId: number, isBegun: boolean):
 /** What an inspection found, wheel by wheel. */
 export const inspectedWheels = (jobId: number, { OsvAxleConfig }: SampleVehicle, quick: boolean): WorkItem[] =>
   wheelsOf(OsvAxleConfig ?? '').map((wheel, place) =>
-    workItem(jobId, place + 1, quick ? type.quickInspection : type.fullInspection, wheel, done(place)))
+    workItem(jobId, place + 1, quick ? type.quickInspection : type.fullInspection, wheel, done(place)),
+  )

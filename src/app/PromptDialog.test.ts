@@ -11,10 +11,12 @@ vi.mock('@/device/backButton', () => ({ onBackButton: (pressed: () => void) => (
 
 test('Back says No to any question, and leaves a text to be read', async () => {
   let screen!: Screen
-  show(defineComponent(() => {
-    screen = useScreen('index', () => {}, { uploads: false })
-    return () => prompts[0] && h(PromptDialog, { key: prompts[0].id, prompt: prompts[0] })
-  }))
+  show(
+    defineComponent(() => {
+      screen = useScreen('index', () => {}, { uploads: false })
+      return () => prompts[0] && h(PromptDialog, { key: prompts[0].id, prompt: prompts[0] })
+    }),
+  )
   const answer = screen.confirm('Sure?', { name: 'pause' })
   await found('#button_areyousure_pause_yes')
   back.now()

@@ -15,7 +15,10 @@ function write(vehicles: AddedVehicle[]) {
   else session.remove('addedVehicleList')
 }
 
-export const addedVehicles = (auditId: string) => read().filter(({ jobid }) => jobid === auditId).map(({ vehicleid }) => vehicleid)
+export const addedVehicles = (auditId: string) =>
+  read()
+    .filter(({ jobid }) => jobid === auditId)
+    .map(({ vehicleid }) => vehicleid)
 
 export const isAddedToAudit = (vehicleId: string) => read().some(({ vehicleid }) => vehicleid === vehicleId)
 

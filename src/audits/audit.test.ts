@@ -20,7 +20,10 @@ beforeEach(async () => {
 })
 
 const start = () => NewParentJobCall({ fleetId: 100, locationId: 12, location: "Bob's yard" }, [])
-const queue = async () => (await rows(`select type, jobid from uploadqueue where type != 'PendingNewJob' order by id`)).map(([type, id]) => `${type} ${id}`)
+const queue = async () =>
+  (await rows(`select type, jobid from uploadqueue where type != 'PendingNewJob' order by id`)).map(
+    ([type, id]) => `${type} ${id}`,
+  )
 const auditId = () => currentJob().audit!
 
 async function inspect(vehicleId: string, fields: string) {
@@ -40,19 +43,34 @@ test('an audit is its own parent, and its inspections are handed their vehicle',
   expect(await startInspection('1', 'job-main')).toBe('job-main')
   const { id, vehicle, ...job } = currentJob()
   expect(job).toEqual({ type: 5, inspection: 'audit', audit })
-  expect(vehicle).toMatchObject({ vehicleId: '1', vrm: "A'1", locationid: '12', osvaxleconfig: '2S;2D;', wheelPositions: ['A1', 'B1', 'B2', 'A2'] })
-  expect(await rows(`select id, jobtypeid, fleetid, vehicleid, vehiclevrm, location, locationid, parentjobid, batchnumber, isFleetAuditParent, isFullInspect,
-    isQuickInspect, fullinspectcomplete, osvaxleconfig, status from jobs order by jobtypeid`)).toEqual([
+  expect(vehicle).toMatchObject({
+    vehicleId: '1',
+    vrm: "A'1",
+    locationid: '12',
+    osvaxleconfig: '2S;2D;',
+    wheelPositions: ['A1', 'B1', 'B2', 'A2'],
+  })
+  expect(
+    await rows(`select id, jobtypeid, fleetid, vehicleid, vehiclevrm, location, locationid, parentjobid, batchnumber, isFleetAuditParent, isFullInspect,
+    isQuickInspect, fullinspectcomplete, osvaxleconfig, status from jobs order by jobtypeid`),
+  ).toEqual([
     [audit, 4, 100, '-1', 'null', 'Bob%27s yard', '12', audit, audit, 'true', 'false', 'false', 'false', null, null],
     [id, 5, 100, '1', 'A%271', 'Bob%27s yard', '12', audit, id, 'false', 'true', 'false', 'false', '2S;2D;', null],
   ])
-  expect(await rows('select id, parentjobid, locationid from pending_newjobs')).toEqual([[audit, audit, 12], [id, audit, 12]])
+  expect(await rows('select id, parentjobid, locationid from pending_newjobs')).toEqual([
+    [audit, audit, 12],
+    [id, audit, 12],
+  ])
   returnToAudit()
   // It was never paused, and is gone on with all the same.
   expect(await ResumeInspection('1')).toBe('job-main')
   expect(currentJob()).toMatchObject({ id, vehicle: { osvaxleconfig: '2S;2D;' } })
   returnToAudit()
-  expect([await startInspection('99', 'job-main'), await ResumeInspection('2'), currentJob().id]).toEqual([null, null, audit])
+  expect([await startInspection('99', 'job-main'), await ResumeInspection('2'), currentJob().id]).toEqual([
+    null,
+    null,
+    audit,
+  ])
 })
 
 test('the vehicles added, the last one first, those of the location, and those inspected that the server has moved since', async () => {
@@ -65,10 +83,19 @@ test('the vehicles added, the last one first, those of the location, and those i
   const sent = await inspect('3', 'status = 12, vehicleid = 3')
   await inspect('2', 'status = 15')
   const given = await inspect('2', `${done}, paused = 'true'`)
-  const list = async () => (await GetVehiclesByLocation(auditId()))!.map(vehicle =>
-    [vehicle.id, vehicle.fullfleetname, vehicle.isOtherFleet, vehicle.inspected, vehicle.unfinished])
+  const list = async () =>
+    (await GetVehiclesByLocation(auditId()))!.map(vehicle => [
+      vehicle.id,
+      vehicle.fullfleetname,
+      vehicle.isOtherFleet,
+      vehicle.inspected,
+      vehicle.unfinished,
+    ])
   expect(await list()).toEqual([
-    ['T4', "O'Dell [OD]", false, null, null], ['2', 'Marlow', true, given, given], ['1', "O'Dell [OD]", false, first, second], ['3', "O'Dell [OD]", false, sent, null],
+    ['T4', "O'Dell [OD]", false, null, null],
+    ['2', 'Marlow', true, given, given],
+    ['1', "O'Dell [OD]", false, first, second],
+    ['3', "O'Dell [OD]", false, sent, null],
   ])
   // The server has given both its own ids.
   await UpdateVehicleId_All('T4', '4')
@@ -84,9 +111,18 @@ test('an inspection whose vehicle the device does not hold is listed by its regi
   await start()
   const id = await inspect('3', `status = 9, osvaxleconfig = '2S;'`)
   await rows(`delete from cache_vehicledata where id = '3'`)
-  expect((await GetVehiclesByLocation(auditId()))!.at(-1)).toMatchObject({ id: '3', vrm: 'C', fullfleetname: "O'Dell [OD]", inspected: null, unfinished: id })
+  expect((await GetVehiclesByLocation(auditId()))!.at(-1)).toMatchObject({
+    id: '3',
+    vrm: 'C',
+    fullfleetname: "O'Dell [OD]",
+    inspected: null,
+    unfinished: id,
+  })
   expect(await ResumeInspection('3')).toBe('quickinspect')
-  expect(currentJob()).toMatchObject({ id, vehicle: { vehicleId: '3', vrm: 'C', fleetId: 100, locationid: '12', wheelPositions: ['A1', 'A2'] } })
+  expect(currentJob()).toMatchObject({
+    id,
+    vehicle: { vehicleId: '3', vrm: 'C', fleetId: 100, locationid: '12', wheelPositions: ['A1', 'A2'] },
+  })
 })
 
 test('the inspections follow their audit to its own id, and the server is told once of each', async () => {
@@ -98,7 +134,8 @@ test('the inspections follow their audit to its own id, and the server is told o
   expect(await queue()).toEqual(links)
   await UpdateJobWithNewJobId_All('900', temporary)
   await rows(`delete from uploadqueue`)
-  for (let read = 0; read < 2; read++) expect((await CheckForChildJobs('900')).inspections.map(({ id }) => id)).toEqual([ids[0]])
+  for (let read = 0; read < 2; read++)
+    expect((await CheckForChildJobs('900')).inspections.map(({ id }) => id)).toEqual([ids[0]])
   expect(await queue()).toEqual(links)
   expect(await rows('select distinct parentjobid from jobs')).toEqual([[temporary], ['900']])
 })
@@ -116,21 +153,30 @@ test('an audit is completed when it is signed and all its vehicles are inspected
   addVehicle(auditId(), '3')
   addVehicle('another', '3')
   expect(await completeAudit(auditId())).toBeNull()
-  expect((await queue()).filter(item => !item.startsWith('SetInspection'))).toEqual([`complete ${first}`, `complete ${auditId()}`])
+  expect((await queue()).filter(item => !item.startsWith('SetInspection'))).toEqual([
+    `complete ${first}`,
+    `complete ${auditId()}`,
+  ])
   expect(await rows('select status from jobs order by rowid')).toEqual([[11], [11], [12]])
   expect([addedVehicles(auditId()), addedVehicles('another')]).toEqual([[], ['3']])
   expect(await completeAudit('gone')).toBe('gone')
 })
 
 test.each([
-  ['paused', pauseAudit, ['pause'], [9, 9, 9, 15]], ['cancelled', cancelAudit, ['pause', 'cancel'], [15, 15, 15, 15]], ['completed', completeAudit, ['complete'], [11, 11, 11, 15]],
+  ['paused', pauseAudit, ['pause'], [9, 9, 9, 15]],
+  ['cancelled', cancelAudit, ['pause', 'cancel'], [15, 15, 15, 15]],
+  ['completed', completeAudit, ['complete'], [11, 11, 11, 15]],
 ])('an audit is %s with its inspections, or nothing changes', async (_, close, types, statuses) => {
   await start()
   await sign()
   const ids = [await inspect('1', done), await inspect('2', done)]
   await inspect('3', 'status = 15')
   await CheckForChildJobs(auditId())
-  const state = async () => [await rows('select id, status, synced from jobs order by rowid'), await queue(), await rows('select id from queue_jobs')]
+  const state = async () => [
+    await rows('select id, status, synced from jobs order by rowid'),
+    await queue(),
+    await rows('select id from queue_jobs'),
+  ]
   const before = await state()
   for (let statements = 3; ; statements += 4) {
     breakAfter(statements, 'a statement fails')
@@ -138,7 +184,9 @@ test.each([
     if (!mend()) break
     expect([outcome, await state()]).toEqual(['failed', before])
   }
-  expect((await queue()).slice(before[1]!.length)).toEqual([...ids, auditId()].flatMap(id => types.map(type => `${type} ${id}`)))
+  expect((await queue()).slice(before[1]!.length)).toEqual(
+    [...ids, auditId()].flatMap(id => types.map(type => `${type} ${id}`)),
+  )
   expect((await rows('select status from jobs order by rowid')).flat()).toEqual(statuses)
 })
 
@@ -155,7 +203,10 @@ test('an inspection that the server refuses takes its audit back, and both are s
   await rows(`delete from uploadqueue where type = 'SetInspectionAuditId'`)
   await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400 })
   await ProcessUploadQueue(async () => true)
-  expect(await rows('select id, status, paused from jobs order by id')).toEqual([['900', 9, 'true'], ['901', 9, 'true']])
+  expect(await rows('select id, status, paused from jobs order by id')).toEqual([
+    ['900', 9, 'true'],
+    ['901', 9, 'true'],
+  ])
   expect((await rows('select type from uploadqueue')).flat()).not.toContain('complete')
   expect(await rows('select id from queue_jobs')).toEqual([])
   expect((await asked()).filter(({ path }) => path === '/TabletAPI/CompleteOrPauseJob').length).toBeGreaterThan(0)
@@ -171,7 +222,8 @@ test('the details of an inspection: the first work at each wheel', async () => {
   expect(await inspectionDetails('7')).toEqual({
     location: "Bob's yard",
     wheels: [
-      { position: 'A1', outer: '7', middle: '8', inner: '9', pressure: 'N/A' }, { position: 'B1', outer: '5.5', middle: 'N/A', inner: 'N/A', pressure: '0' },
+      { position: 'A1', outer: '7', middle: '8', inner: '9', pressure: 'N/A' },
+      { position: 'B1', outer: '5.5', middle: 'N/A', inner: 'N/A', pressure: '0' },
     ],
   })
   expect(await inspectionDetails('8')).toEqual({ location: 'Not available', wheels: [] })

@@ -30,24 +30,46 @@ export async function cancelAuditJob(jobId: string, tx: Queries) {
 }
 
 const pause: Way = {
-  close: (jobId, tx) => finish(jobId, false, tx), done: 'Paused', file: 'fleetauditmain',
-  told: [['modal_areyousure_savprogress confirm', 'Fleet Inspection'], ['modal_areyousure_pause confirm', 'Fleet Inspection']],
+  close: (jobId, tx) => finish(jobId, false, tx),
+  done: 'Paused',
+  file: 'fleetauditmain',
+  told: [
+    ['modal_areyousure_savprogress confirm', 'Fleet Inspection'],
+    ['modal_areyousure_pause confirm', 'Fleet Inspection'],
+  ],
 }
 const complete: Way = {
-  close: (jobId, tx) => finish(jobId, true, tx), done: 'Completed', file: 'fleetauditmain',
-  told: [['modal_areyousure_complete confirm', 'Fleet Audit'], ['modal_areyousure_complete confirm', 'Fleet Audit']],
+  close: (jobId, tx) => finish(jobId, true, tx),
+  done: 'Completed',
+  file: 'fleetauditmain',
+  told: [
+    ['modal_areyousure_complete confirm', 'Fleet Audit'],
+    ['modal_areyousure_complete confirm', 'Fleet Audit'],
+  ],
 }
 const cancel: Way = {
-  close: cancelAuditJob, done: 'Cancelled', file: 'fleetaudithome',
-  told: [['modal_areyousure_cancel confirm', 'Audit Child'], ['modal_areyousure_cancel confirm', 'Fleet Inspection']],
+  close: cancelAuditJob,
+  done: 'Cancelled',
+  file: 'fleetaudithome',
+  told: [
+    ['modal_areyousure_cancel confirm', 'Audit Child'],
+    ['modal_areyousure_cancel confirm', 'Fleet Inspection'],
+  ],
 }
 
 /** The server hears of the inspections first. */
-async function closeAll(inspections: readonly AuditChildJob[], audit: AuditChildJob | null, { close, done, file, told }: Way, tx: Queries) {
+async function closeAll(
+  inspections: readonly AuditChildJob[],
+  audit: AuditChildJob | null,
+  { close, done, file, told }: Way,
+  tx: Queries,
+) {
   for (const job of audit ? [...inspections, audit] : inspections) {
     await close(job.id, tx)
     const [location, details] = told[job === audit ? 1 : 0]
-    whenCommitted(() => void logInfo({ file, location, description: `${done} job ${job.id} (awaiting upload)`, details }))
+    whenCommitted(
+      () => void logInfo({ file, location, description: `${done} job ${job.id} (awaiting upload)`, details }),
+    )
   }
 }
 
@@ -58,7 +80,12 @@ export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gon
   transaction(async tx => {
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
     if (!audit) return 'gone'
-    await closeAll(inspections.filter(inspection => !isSent(inspection)), audit, pause, tx)
+    await closeAll(
+      inspections.filter(inspection => !isSent(inspection)),
+      audit,
+      pause,
+      tx,
+    )
     return null
   }, on)
 
@@ -72,7 +99,12 @@ export const completeAudit = (auditId: string, on: Queries = database): Promise<
     if (!audit.signaturestimestamp || !isSet(audit.fittersignatureimage)) return 'notSigned'
     if (!inspections.every(isInspected)) return 'notAllInspected'
     if (!inspections.length) return 'noneInspected'
-    await closeAll(inspections.filter(inspection => !isSent(inspection)), audit, complete, tx)
+    await closeAll(
+      inspections.filter(inspection => !isSent(inspection)),
+      audit,
+      complete,
+      tx,
+    )
     whenCommitted(() => forgetAddedVehicles(audit.id))
     return null
   }, on)

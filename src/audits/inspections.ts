@@ -8,19 +8,37 @@ import { AddQueueItem } from '@/upload/queue'
 import type { TabletVehicleRecord } from '@/vehicles/cache'
 
 const notRead = failure('CheckForChildJobs', 'Failed to read the inspections of an audit', 203, 'fleetauditmain')
-const notLinked = failure('CheckInspectionParentIds', 'Failed to link inspections to their audit', 202, 'fleetauditmain')
+const notLinked = failure(
+  'CheckInspectionParentIds',
+  'Failed to link inspections to their audit',
+  202,
+  'fleetauditmain',
+)
 
 /**
  * Inspections name an audit that was made here by its temporary id. They get the server's once there is one, and the server is told
  * to which audit they belong; until then the same statement leaves them as they are.
  */
 async function CheckInspectionParentIds(auditId: string, tx: Queries) {
-  const temporaryId = tx.selectFrom('jobs as audit').select('audit.batchnumber').where('audit.id', '=', auditId)
+  const temporaryId = tx
+    .selectFrom('jobs as audit')
+    .select('audit.batchnumber')
+    .where('audit.id', '=', auditId)
     .where('audit.batchnumber', 'not in', ['', 'null', 'NULL'])
-  const linked = await all(tx.updateTable('jobs').set({ parentjobid: auditId }).where('jobtypeid', '=', JobType.FleetInspection)
-    .where('parentjobid', '=', temporaryId).returning(['id', 'vehicleid']), notLinked)
+  const linked = await all(
+    tx
+      .updateTable('jobs')
+      .set({ parentjobid: auditId })
+      .where('jobtypeid', '=', JobType.FleetInspection)
+      .where('parentjobid', '=', temporaryId)
+      .returning(['id', 'vehicleid']),
+    notLinked,
+  )
   if (!linked.length) return
-  const waiting = await all(tx.selectFrom('uploadqueue').select('jobid').where('type', '=', 'SetInspectionAuditId'), notLinked)
+  const waiting = await all(
+    tx.selectFrom('uploadqueue').select('jobid').where('type', '=', 'SetInspectionAuditId'),
+    notLinked,
+  )
   for (const { id, vehicleid } of linked) {
     if (waiting.some(({ jobid }) => jobid === id)) continue
     await AddQueueItem({ type: 'SetInspectionAuditId', jobId: id, vehicleId: String(vehicleid), itemId: null }, tx)
@@ -34,11 +52,21 @@ async function CheckInspectionParentIds(auditId: string, tx: Queries) {
 export const CheckForChildJobs = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
     // Its id can have been replaced since the caller read it.
-    const audit = await one(tx.selectFrom('jobs').selectAll().where('id', '=', auditId).where('jobtypeid', '=', JobType.FleetAudit), notRead)
+    const audit = await one(
+      tx.selectFrom('jobs').selectAll().where('id', '=', auditId).where('jobtypeid', '=', JobType.FleetAudit),
+      notRead,
+    )
     if (audit) await CheckInspectionParentIds(audit.id, tx)
-    const inspections = await all(tx.selectFrom('jobs').selectAll().where('parentjobid', '=', audit?.id ?? auditId)
-      .where('jobtypeid', '=', JobType.FleetInspection)
-      .where(job => job.or([job('status', 'is', null), job('status', '!=', JobStatus.Cancelled)])).orderBy(sql`rowid`), notRead)
+    const inspections = await all(
+      tx
+        .selectFrom('jobs')
+        .selectAll()
+        .where('parentjobid', '=', audit?.id ?? auditId)
+        .where('jobtypeid', '=', JobType.FleetInspection)
+        .where(job => job.or([job('status', 'is', null), job('status', '!=', JobStatus.Cancelled)]))
+        .orderBy(sql`rowid`),
+      notRead,
+    )
     return { audit, inspections }
   }, on)
 
@@ -51,10 +79,27 @@ export const isInspected = (inspection: AuditChildJob) =>
   isSent(inspection) || inspection.quickinspectcomplete === 'true' || inspection.fullinspectcomplete === 'true'
 
 /** Also one that the server did not take as it was: the fitter can put it right. */
-export const canResume = (inspection: AuditChildJob) => !isInspected(inspection) || (!isSent(inspection) && inspection.paused === 'true')
+export const canResume = (inspection: AuditChildJob) =>
+  !isInspected(inspection) || (!isSent(inspection) && inspection.paused === 'true')
 
 /** What an inspection says of its vehicle: all there is where the device does not hold that. */
-export const vehicleByInspection = ({ vehicleid, vehiclevrm, fleetid, osvaxleconfig }: AuditChildJob): TabletVehicleRecord => ({
-  id: String(vehicleid), vrm: isSet(vehiclevrm) ? decodeText(vehiclevrm!) : null, fleetid: wholeNumber(fleetid), osvaxleconfig,
-  make: null, companyid: null, companyname: null, fleetnumber: null, mileage: null, istrailer: null, active: null, locationid: null, lastinspected: null,
+export const vehicleByInspection = ({
+  vehicleid,
+  vehiclevrm,
+  fleetid,
+  osvaxleconfig,
+}: AuditChildJob): TabletVehicleRecord => ({
+  id: String(vehicleid),
+  vrm: isSet(vehiclevrm) ? decodeText(vehiclevrm!) : null,
+  fleetid: wholeNumber(fleetid),
+  osvaxleconfig,
+  make: null,
+  companyid: null,
+  companyname: null,
+  fleetnumber: null,
+  mileage: null,
+  istrailer: null,
+  active: null,
+  locationid: null,
+  lastinspected: null,
 })

@@ -11,35 +11,52 @@ import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/aud
 import { dated } from '@/server/jobs'
 
 /** Those of the server's audits that the device does not hold yet. */
-export async function CheckForAcceptedAudits(audits: readonly FleetAuditJobRecord[], on: Queries = database): Promise<Audits> {
+export async function CheckForAcceptedAudits(
+  audits: readonly FleetAuditJobRecord[],
+  on: Queries = database,
+): Promise<Audits> {
   const ids = audits.map(({ jobId }) => String(jobId))
-  const held = await all(on.selectFrom('jobs').select('id').where('id', 'in', ids),
-    failure('CheckForAcceptedAudits', `Failed to Check For Accepted Audits for job ID: ${ids.join(', ')}`, 203))
+  const held = await all(
+    on.selectFrom('jobs').select('id').where('id', 'in', ids),
+    failure('CheckForAcceptedAudits', `Failed to Check For Accepted Audits for job ID: ${ids.join(', ')}`, 203),
+  )
   const accepted = new Set(held.map(({ id }) => id))
   return withParents(audits.filter(({ jobId }) => !accepted.has(String(jobId))))
 }
 
 export async function GetAllAuditJobs(on: Queries = database) {
-  const jobs = await all(on.selectFrom('jobs').selectAll().where('jobtypeid', 'in', [JobType.FleetAudit, JobType.FleetInspection]),
-    timedFailure('GetAllAuditJobs', 'Failed to get fleet audit jobs'))
+  const jobs = await all(
+    on.selectFrom('jobs').selectAll().where('jobtypeid', 'in', [JobType.FleetAudit, JobType.FleetInspection]),
+    timedFailure('GetAllAuditJobs', 'Failed to get fleet audit jobs'),
+  )
   const ofType = (type: number) => jobs.filter(({ jobtypeid }) => jobtypeid === type)
   return { parents: ofType(JobType.FleetAudit), children: ofType(JobType.FleetInspection) }
 }
 
 /** As far as their status is still the one given: the fitter can have gone on with them. */
 export const SetMultipleAuditsToPaused = (
-  audits: readonly { id: string; status: number | null }[], on: Queries = database,
+  audits: readonly { id: string; status: number | null }[],
+  on: Queries = database,
 ) =>
   transaction(async tx => {
     const entry = { file: 'datacommon', location: 'SetMultipleAuditsToPaused', code: 202 }
     for (const { id, status } of audits) {
-      const pause = tx.updateTable('jobs').set({ paused: 'true', status: JobStatus.Paused }).where('id', '=', id)
-        .where('status', 'is', status).returning('id')
+      const pause = tx
+        .updateTable('jobs')
+        .set({ paused: 'true', status: JobStatus.Paused })
+        .where('id', '=', id)
+        .where('status', 'is', status)
+        .returning('id')
       if (!(await one(pause, { ...entry, description: `Failed to set job status to paused for jobid ${id}` }))) continue
       const { sql, parameters } = pause.compile()
-      await CreateLogEntry({
-        ...entry, description: `Set job status to paused for jobid ${id}`, details: `${sql} ${JSON.stringify(parameters)}`,
-      }, tx)
+      await CreateLogEntry(
+        {
+          ...entry,
+          description: `Set job status to paused for jobid ${id}`,
+          details: `${sql} ${JSON.stringify(parameters)}`,
+        },
+        tx,
+      )
     }
   }, on)
 
@@ -48,38 +65,68 @@ export async function UpdateChildJobType({ jobId }: { jobId: string | number }, 
   const work = await GetWorkitemsByJobId(String(jobId), on)
   if (!work) return
   const quick = work[0]!.workitemtypeid === WorkItemType.QuickInspection
-  await changeJob(String(jobId), { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) },
-    failure('UpdateChildJobType', 'Failed to update Child Job Type', 205), on)
+  await changeJob(
+    String(jobId),
+    { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) },
+    failure('UpdateChildJobType', 'Failed to update Child Job Type', 205),
+    on,
+  )
 }
 
 export const UpdateVehicleAuditInspectType = (jobId: string, full: boolean, quick: boolean, on: Queries = database) =>
-  changeJob(jobId, { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) },
-    failure('PauseVehicleAudit', 'Failed to update job', 203, 'jobcommon'), on)
+  changeJob(
+    jobId,
+    { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) },
+    failure('PauseVehicleAudit', 'Failed to update job', 203, 'jobcommon'),
+    on,
+  )
 
 /** One that the server had refused has been put right. */
 export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
-  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full), paused: 'false' },
-    failure('CompleteVehicleAudit', 'Failed to update job', 203, 'jobcommon'), on)
+  changeJob(
+    jobId,
+    { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full), paused: 'false' },
+    failure('CompleteVehicleAudit', 'Failed to update job', 203, 'jobcommon'),
+    on,
+  )
 
 /**
  * The vehicle was seen at this location; without one it keeps its own. An inspection that is only paused has the date "NULL" and
  * leaves the last one.
  */
-export const UpdateAuditVehicleData = (vehicleId: string | number, locationId: Id, lastInspected: string, on: Queries = database) =>
-  run(on.updateTable('cache_vehicledata')
-    .set(vehicle => ({
-      locationid: wholeNumber(locationId) ?? vehicle.ref('locationid'),
-      lastinspected: lastInspected === 'NULL' ? vehicle.ref('lastinspected') : lastInspected,
-    }))
-    .where('id', '=', String(vehicleId)), failure('UpdateAuditVehicleData', 'Failed to update vehicle', 203, 'jobcommon'))
+export const UpdateAuditVehicleData = (
+  vehicleId: string | number,
+  locationId: Id,
+  lastInspected: string,
+  on: Queries = database,
+) =>
+  run(
+    on
+      .updateTable('cache_vehicledata')
+      .set(vehicle => ({
+        locationid: wholeNumber(locationId) ?? vehicle.ref('locationid'),
+        lastinspected: lastInspected === 'NULL' ? vehicle.ref('lastinspected') : lastInspected,
+      }))
+      .where('id', '=', String(vehicleId)),
+    failure('UpdateAuditVehicleData', 'Failed to update vehicle', 203, 'jobcommon'),
+  )
 
 export const SetEndDateForAuditChild = (jobId: string, on: Queries = database) =>
-  changeJob(jobId, { completeddate: Date.now() }, failure('SetEndDateForAuditChild', 'Failed to update job', 203, 'jobcommon'), on)
+  changeJob(
+    jobId,
+    { completeddate: Date.now() },
+    failure('SetEndDateForAuditChild', 'Failed to update job', 203, 'jobcommon'),
+    on,
+  )
 
 /** The server gets it when the audit is saved or ended. */
 export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
-  changeJob(jobId, { status: JobStatus.Paused, lastmodifieddate: Date.now(), synced: 'false' },
-    failure('PauseQuickInspectAudit', 'Failed to update job', 203, 'jobcommon'), on)
+  changeJob(
+    jobId,
+    { status: JobStatus.Paused, lastmodifieddate: Date.now(), synced: 'false' },
+    failure('PauseQuickInspectAudit', 'Failed to update job', 203, 'jobcommon'),
+    on,
+  )
 
 /** From start to end; without either the minutes stay. */
 export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {
@@ -87,7 +134,12 @@ export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Quer
   const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
   const started = dated(job?.starteddate ?? null)
   if (!started || !job?.completeddate) return
-  await changeJob(jobId, { totalminutesworked: Math.abs(Math.round((job.completeddate - started) / 60_000)) }, failed, on)
+  await changeJob(
+    jobId,
+    { totalminutesworked: Math.abs(Math.round((job.completeddate - started) / 60_000)) },
+    failed,
+    on,
+  )
 }
 
 /** What the inspection in hand says of itself and of its vehicle, as the fitter leaves it. */

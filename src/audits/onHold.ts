@@ -12,9 +12,16 @@ import { LoadJobDetails } from '@/server/jobs'
 async function UpdateVehicleLocations(locationId: number | null, vehicleId: number) {
   if (!(locationId! > 0 && vehicleId > 0)) return
   const alert = `Failed to update locationid for vehicleId ${vehicleId}`
-  await run(database.updateTable('cache_vehicledata').set({ locationid: locationId }).where('id', '=', String(vehicleId)), {
-    file: 'index', location: 'UpdateVehicleLocations', description: alert, code: 202, alert,
-  })
+  await run(
+    database.updateTable('cache_vehicledata').set({ locationid: locationId }).where('id', '=', String(vehicleId)),
+    {
+      file: 'index',
+      location: 'UpdateVehicleLocations',
+      description: alert,
+      code: 202,
+      alert,
+    },
+  )
 }
 
 /** Gives what kept the audit from being stored. */

@@ -23,39 +23,81 @@ interface AuditPlace {
 }
 
 /** Makes the audit of a fleet at one location, and takes it in hand. It is its own parent. */
-export async function NewParentJobCall({ fleetId, locationId, location }: AuditPlace, answers: RiskAnswers): Promise<ScreenName> {
+export async function NewParentJobCall(
+  { fleetId, locationId, location }: AuditPlace,
+  answers: RiskAnswers,
+): Promise<ScreenName> {
   const id = newTemporaryJobId()
-  const job = { id, jobTypeId: JobType.FleetAudit, fleetId, vehicleId: '-1', location, startedDate: Date.now(), locationId }
+  const job = {
+    id,
+    jobTypeId: JobType.FleetAudit,
+    fleetId,
+    vehicleId: '-1',
+    location,
+    startedDate: Date.now(),
+    locationId,
+  }
   await CreateNewJob(job, answers, {
-    ...untouched, vehiclevrm: 'null', parentjobid: id, locationid: String(locationId), isFleetAuditParent: 'true', isFullInspect: 'false',
+    ...untouched,
+    vehiclevrm: 'null',
+    parentjobid: id,
+    locationid: String(locationId),
+    isFleetAuditParent: 'true',
+    isFullInspect: 'false',
     isQuickInspect: 'false',
   })
   return openAudit(id)
 }
 
 /** The vehicle of the inspection, which stands where the audit is. */
-export async function SetVehicleDetails(vehicle: TabletVehicleRecord, axleConfig: string | null, locationid: string | null) {
+export async function SetVehicleDetails(
+  vehicle: TabletVehicleRecord,
+  axleConfig: string | null,
+  locationid: string | null,
+) {
   const osvaxleconfig = axleConfig || vehicle.osvaxleconfig
   setCurrentVehicle({
-    ...(await vehicleOf({ ...vehicle, osvaxleconfig }, CalculateWheelPositions)), osvaxleconfig, locationid: isSet(locationid) ? locationid : null,
+    ...(await vehicleOf({ ...vehicle, osvaxleconfig }, CalculateWheelPositions)),
+    osvaxleconfig,
+    locationid: isSet(locationid) ? locationid : null,
   })
 }
 
 /** Null where the vehicle, or the audit, is not on the device any more: what is shown is out of date. */
-export async function startInspection(vehicleId: string, screen: 'job-main' | 'quickinspect', on: Queries = database): Promise<ScreenName | null> {
+export async function startInspection(
+  vehicleId: string,
+  screen: 'job-main' | 'quickinspect',
+  on: Queries = database,
+): Promise<ScreenName | null> {
   const started = await transaction(async tx => {
     const { audit } = await CheckForChildJobs(currentJob().audit ?? '', tx)
     const vehicle = await GetVehicleDetailsById(vehicleId, tx)
     if (!audit || !vehicle) return null
     const { id: parentJobId, location, locationid } = audit
     const job = {
-      jobTypeId: JobType.FleetInspection, fleetId: vehicle.fleetid, vehicleId: vehicle.id, vrm: vehicle.vrm, location: decodeText(location ?? ''),
-      startedDate: Date.now(), parentJobId, locationId: wholeNumber(locationid),
+      jobTypeId: JobType.FleetInspection,
+      fleetId: vehicle.fleetid,
+      vehicleId: vehicle.id,
+      vrm: vehicle.vrm,
+      location: decodeText(location ?? ''),
+      startedDate: Date.now(),
+      parentJobId,
+      locationId: wholeNumber(locationid),
     }
-    const id = await CreateNewJob(job, [], {
-      ...untouched, parentjobid: parentJobId, locationid, isFleetAuditParent: 'false', osvaxleconfig: vehicle.osvaxleconfig,
-      isFullInspect: screen === 'job-main' ? 'true' : 'false', isQuickInspect: screen === 'quickinspect' ? 'true' : 'false',
-    }, tx)
+    const id = await CreateNewJob(
+      job,
+      [],
+      {
+        ...untouched,
+        parentjobid: parentJobId,
+        locationid,
+        isFleetAuditParent: 'false',
+        osvaxleconfig: vehicle.osvaxleconfig,
+        isFullInspect: screen === 'job-main' ? 'true' : 'false',
+        isQuickInspect: screen === 'quickinspect' ? 'true' : 'false',
+      },
+      tx,
+    )
     return { id, vehicle, locationid }
   }, on)
   if (!started) return null

@@ -13,7 +13,10 @@ import { NewParentJobCall, ResumeInspection, startInspection } from './start'
 import { GetVehiclesByLocation } from './vehicles'
 
 const path = {
-  make: '/TabletAPI/InitiateTabletJob', link: '/KorvelAPI/SetParentJobId', push: '/TabletAPI/CompleteOrPauseJob', cancel: '/KorvelAPI/CancelJob',
+  make: '/TabletAPI/InitiateTabletJob',
+  link: '/KorvelAPI/SetParentJobId',
+  push: '/TabletAPI/CompleteOrPauseJob',
+  cancel: '/KorvelAPI/CancelJob',
   details: '/TabletAPI/GetJobDetails_ForJobId',
 }
 const run = () => UploadCachedData(async () => true)
@@ -23,9 +26,13 @@ const releaseAndRun = async () => {
 }
 const auditId = () => currentJob().audit!
 const order = (path: string, answer = {}) => control('answers', { path, ...answer })
-const statuses = async () => Object.fromEntries(await rows(`select iif(jobtypeid = 4, 'audit', vehicleid), status from jobs order by jobtypeid, rowid`)) as object
+const statuses = async () =>
+  Object.fromEntries(
+    await rows(`select iif(jobtypeid = 4, 'audit', vehicleid), status from jobs order by jobtypeid, rowid`),
+  ) as object
 const waiting = async () => (await rows('select type from uploadqueue order by id')).flat()
-const pushed = async () => (await asked()).filter(asked => asked.path === path.push).map(({ body }) => (body as { jobId: string }).jobId)
+const pushed = async () =>
+  (await asked()).filter(asked => asked.path === path.push).map(({ body }) => (body as { jobId: string }).jobId)
 
 async function finishInspection() {
   await rows(`insert into workitems (jobid, workitemtypeid, wheelposition) values (?, 27, 'A1')`, currentJob().id)
@@ -45,26 +52,34 @@ const rowOf = async (vehicleId: string) => {
 beforeEach(async () => {
   useBackOffice()
   device.set('userid', '77')
-  await rows(`insert into cache_vehicledata (id, vrm, fleetid, locationid) values ('10001', 'A1', 100, 12), ('10002', 'B2', 100, 12)`)
+  await rows(
+    `insert into cache_vehicledata (id, vrm, fleetid, locationid) values ('10001', 'A1', 100, 12), ('10002', 'B2', 100, 12)`,
+  )
   await NewParentJobCall({ fleetId: 100, locationId: 12, location: 'Yard' }, [])
   await rows(`update jobs set signaturestimestamp = 1, fittersignatureimage = 'data:'`)
   await run()
 })
 
-test.each([['make', 503], ['link', 500]] as const)('an audit is completed on the server after its inspections: %s is answered %i once', async (call, status) => {
-  await inspect('10001')
-  await order(path[call], { status, times: 1 })
-  await completeAudit(auditId())
-  const audit = auditId()
-  const sent: string[] = []
-  for (let runs = 0; runs < 3; runs++) {
-    await run()
-    const now = await pushed()
-    if (runs === 0) expect(now).not.toContain(audit)
-    sent.push(...now)
-  }
-  expect([sent.length, sent[1], await statuses(), await waiting()]).toEqual([2, audit, { audit: 12, 10001: 12 }, []])
-})
+test.each([
+  ['make', 503],
+  ['link', 500],
+] as const)(
+  'an audit is completed on the server after its inspections: %s is answered %i once',
+  async (call, status) => {
+    await inspect('10001')
+    await order(path[call], { status, times: 1 })
+    await completeAudit(auditId())
+    const audit = auditId()
+    const sent: string[] = []
+    for (let runs = 0; runs < 3; runs++) {
+      await run()
+      const now = await pushed()
+      if (runs === 0) expect(now).not.toContain(audit)
+      sent.push(...now)
+    }
+    expect([sent.length, sent[1], await statuses(), await waiting()]).toEqual([2, audit, { audit: 12, 10001: 12 }, []])
+  },
+)
 
 test('an inspection that the server refuses to make brings its audit back, and both end anew', async () => {
   await inspect('10001')
@@ -76,11 +91,18 @@ test('an inspection that the server refuses to make brings its audit back, and b
   expect([await statuses(), (await pushed()).length]).toEqual([{ audit: 11, 10001: 12, 10002: 11 }, 1])
   await releaseAndRun()
   expect([await statuses(), await waiting()]).toEqual([{ audit: 9, 10001: 12, 10002: 9 }, ['PendingNewJob']])
-  expect([await rowOf('10001'), await rowOf('10002')]).toEqual([{ inspected: true, unfinished: false }, { inspected: true, unfinished: true }])
+  expect([await rowOf('10001'), await rowOf('10002')]).toEqual([
+    { inspected: true, unfinished: false },
+    { inspected: true, unfinished: true },
+  ])
   await order(path.make)
   await completeAudit(auditId())
   await releaseAndRun()
-  expect([await statuses(), (await pushed()).at(-1), await waiting()]).toEqual([{ audit: 12, 10001: 12, 10002: 12 }, auditId(), []])
+  expect([await statuses(), (await pushed()).at(-1), await waiting()]).toEqual([
+    { audit: 12, 10001: 12, 10002: 12 },
+    auditId(),
+    [],
+  ])
 })
 
 test('a refused inspection is unfinished from the moment that it is resumed until it is completed again', async () => {
@@ -92,7 +114,10 @@ test('a refused inspection is unfinished from the moment that it is resumed unti
   expect(await rowOf('10001')).toEqual({ inspected: true, unfinished: true })
   await ResumeInspection('10001')
   returnToAudit()
-  expect([await rowOf('10001'), await completeAudit(auditId())]).toEqual([{ inspected: false, unfinished: true }, 'notAllInspected'])
+  expect([await rowOf('10001'), await completeAudit(auditId())]).toEqual([
+    { inspected: false, unfinished: true },
+    'notAllInspected',
+  ])
   await ResumeInspection('10001')
   await finishInspection()
   await pauseAudit(auditId())
@@ -122,16 +147,19 @@ test('an inspection that the server has completed can not be cancelled any more,
   expect([await statuses(), await waiting()]).toEqual([{}, []])
 })
 
-test.each(['before', 'after'])('the office cancels an audit: an inspection refused %s that goes with it, once the others are sent', async when => {
-  await inspect('10001')
-  await order(path.make, { status: 400 })
-  if (when === 'before') await run()
-  await pauseAudit(auditId())
-  await answers(path.details, { jobStatusId: 15 })
-  await run()
-  await run()
-  expect([await statuses(), await waiting(), await rows('select id from pending_newjobs')]).toEqual([{}, [], []])
-})
+test.each(['before', 'after'])(
+  'the office cancels an audit: an inspection refused %s that goes with it, once the others are sent',
+  async when => {
+    await inspect('10001')
+    await order(path.make, { status: 400 })
+    if (when === 'before') await run()
+    await pauseAudit(auditId())
+    await answers(path.details, { jobStatusId: 15 })
+    await run()
+    await run()
+    expect([await statuses(), await waiting(), await rows('select id from pending_newjobs')]).toEqual([{}, [], []])
+  },
+)
 
 test('the office completes an audit: with an inspection that the server refuses it stays on hold', async () => {
   await inspect('10001')
@@ -156,7 +184,9 @@ test('audits and inspections are cleared away together', async () => {
   const all = { audit: 9, 10001: 12, 10002: 12 }
   expect(await left()).toEqual(all)
   await rows(`update jobs set status = 12`)
-  await rows(`insert into uploadqueue (jobid, type, holdinqueue) select id, 'SetInspectionAuditId', 'false' from jobs where vehicleid = '10001'`)
+  await rows(
+    `insert into uploadqueue (jobid, type, holdinqueue) select id, 'SetInspectionAuditId', 'false' from jobs where vehicleid = '10001'`,
+  )
   expect(await left()).toEqual({ ...all, audit: 12 })
   await rows('delete from uploadqueue')
   expect(await left()).toEqual({})

@@ -9,7 +9,8 @@ import { dropCopies } from '@/upload/snapshots'
 // An audit and its inspections end together. The audit goes to the server after them, it is on hold as long as one of
 // them is open, and they leave the device at once. Whatever ends a job asks here: upload, screens and clean-up.
 
-const failed = (location: string, description: string, code = 203) => failure(location, description, code, 'fleetauditmain')
+const failed = (location: string, description: string, code = 203) =>
+  failure(location, description, code, 'fleetauditmain')
 
 /** Which `inspection` belongs to which `audit`. It can still name one that was made here by its temporary id. */
 const belongs = sql<SqlBool>`(
@@ -20,17 +21,22 @@ const belongs = sql<SqlBool>`(
 )`
 
 /** Every audit that the device holds, with each of its inspections. */
-const pairs = (on: Queries) =>
-  on.selectFrom('jobs as audit').innerJoin('jobs as inspection', join => join.on(belongs))
+const pairs = (on: Queries) => on.selectFrom('jobs as audit').innerJoin('jobs as inspection', join => join.on(belongs))
 
 export async function readInspectionIds(auditIds: readonly string[], on: Queries = database): Promise<string[]> {
   const inspections = pairs(on).where('audit.id', 'in', auditIds).select('inspection.id')
-  return (await all(inspections, failed('readInspectionIds', 'Failed to read the inspections of audits'))).map(({ id }) => id)
+  return (await all(inspections, failed('readInspectionIds', 'Failed to read the inspections of audits'))).map(
+    ({ id }) => id,
+  )
 }
 
 /** The office has cancelled the audit of an inspection, and it has left the device. */
 export async function hasLostAudit(jobId: string, on: Queries = database): Promise<boolean> {
-  const lost = on.selectFrom('jobs').select('id').where('id', '=', jobId).where('jobtypeid', '=', JobType.FleetInspection)
+  const lost = on
+    .selectFrom('jobs')
+    .select('id')
+    .where('id', '=', jobId)
+    .where('jobtypeid', '=', JobType.FleetInspection)
     .where('id', 'not in', pairs(on).select('inspection.id'))
   return (await one(lost, failed('hasLostAudit', `Failed to find the audit of inspection ${jobId}`))) !== null
 }
@@ -42,9 +48,16 @@ const inspectionItems: QueueItemType[] = ['PendingNewJob', 'pause', 'complete', 
  * has refused, and it need not know whose the others are.
  */
 export async function isBehindInspections(auditId: string, isCancelled: boolean, on: Queries = database) {
-  const waiting = pairs(on).where('audit.id', '=', auditId)
-    .innerJoin('uploadqueue as item', 'item.jobid', 'inspection.id').select('item.id').limit(1)
-  const refused = on.selectFrom('uploadqueue').select('jobid').where('holdinqueue', '=', 'true').where('jobid', 'is not', null)
+  const waiting = pairs(on)
+    .where('audit.id', '=', auditId)
+    .innerJoin('uploadqueue as item', 'item.jobid', 'inspection.id')
+    .select('item.id')
+    .limit(1)
+  const refused = on
+    .selectFrom('uploadqueue')
+    .select('jobid')
+    .where('holdinqueue', '=', 'true')
+    .where('jobid', 'is not', null)
   const before = isCancelled
     ? waiting.where('item.type', 'in', inspectionItems).where('inspection.id', 'not in', refused)
     : waiting.where('item.type', 'in', [...inspectionItems, 'SetInspectionAuditId'])
@@ -61,11 +74,15 @@ export async function reopenAudits(tx: Queries) {
   const isOpen = sql<SqlBool>`(
     inspection.status is null or inspection.status = ${JobStatus.Paused} and inspection.synced = 'false'
   )`
-  const reopened = await all(tx.updateTable('jobs')
-    .set({ status: JobStatus.Paused, paused: 'true', synced: 'false' })
-    .where('status', 'in', [JobStatus.Completed, JobStatus.Sent, JobStatus.Cancelled])
-    .where('id', 'in', pairs(tx).where(isOpen).select('audit.id'))
-    .returning('id'), notReopened)
+  const reopened = await all(
+    tx
+      .updateTable('jobs')
+      .set({ status: JobStatus.Paused, paused: 'true', synced: 'false' })
+      .where('status', 'in', [JobStatus.Completed, JobStatus.Sent, JobStatus.Cancelled])
+      .where('id', 'in', pairs(tx).where(isOpen).select('audit.id'))
+      .returning('id'),
+    notReopened,
+  )
   for (const { id } of reopened) {
     await dropCopies(id, 'complete', notReopened, tx)
     await run(tx.deleteFrom('uploadqueue').where('jobid', '=', id).where('type', '=', 'cancel'), notReopened)

@@ -18,11 +18,18 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
     // The server's jobs hold the vehicle's id as a number.
     const added = addedVehicles(audit.id)
     const ids = [...added, ...inspections.map(({ vehicleid }) => String(vehicleid))]
-    const vehicles = await allDecoded(tx.selectFrom('cache_vehicledata').selectAll()
-      .where(vehicle => vehicle.or([vehicle('locationid', '=', wholeNumber(audit.locationid)), vehicle('id', 'in', ids)])),
-    failure('GetVehiclesByLocation', 'Failed to load vehicle details from database', 203, 'fleetauditmain'))
+    const vehicles = await allDecoded(
+      tx
+        .selectFrom('cache_vehicledata')
+        .selectAll()
+        .where(vehicle =>
+          vehicle.or([vehicle('locationid', '=', wholeNumber(audit.locationid)), vehicle('id', 'in', ids)]),
+        ),
+      failure('GetVehiclesByLocation', 'Failed to load vehicle details from database', 203, 'fleetauditmain'),
+    )
     for (const inspection of inspections) {
-      if (!vehicles.some(({ id }) => id === String(inspection.vehicleid))) vehicles.push(vehicleByInspection(inspection))
+      if (!vehicles.some(({ id }) => id === String(inspection.vehicleid)))
+        vehicles.push(vehicleByInspection(inspection))
     }
     vehicles.sort((one, other) => added.lastIndexOf(other.id) - added.lastIndexOf(one.id))
     return (await GetFleetName_ForFleetId_Recursively(vehicles, tx)).map(vehicle => {
@@ -44,16 +51,28 @@ const measured = (depth: number | null) => (depth ? String(depth) : 'N/A')
 export const inspectionDetails = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     const job = await oneDecoded(tx.selectFrom('jobs').select('location').where('id', '=', jobId), notRead)
-    const work = await all(tx.selectFrom('workitems').innerJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
-      .select(['wheelposition', 'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'pressure'])
-      .where('workitems.jobid', '=', jobId).where('type.classificationid', '=', WorkClass.Work).where('type.id', '!=', WorkItemType.TyreRemoval)
-      .orderBy('wheelposition').orderBy('workitems.id'), notRead)
+    const work = await all(
+      tx
+        .selectFrom('workitems')
+        .innerJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
+        .select(['wheelposition', 'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'pressure'])
+        .where('workitems.jobid', '=', jobId)
+        .where('type.classificationid', '=', WorkClass.Work)
+        .where('type.id', '!=', WorkItemType.TyreRemoval)
+        .orderBy('wheelposition')
+        .orderBy('workitems.id'),
+      notRead,
+    )
     return {
       location: isSet(job?.location) ? job!.location! : 'Not available',
-      wheels: work.filter(({ wheelposition }, place) => wheelposition !== work[place - 1]?.wheelposition).map(wheel => ({
-        position: wheel.wheelposition ?? '',
-        outer: measured(wheel.treaddepthouter), middle: measured(wheel.treaddepthmiddle), inner: measured(wheel.treaddepthinner),
-        pressure: wheel.pressure === null ? 'N/A' : String(wheel.pressure),
-      })),
+      wheels: work
+        .filter(({ wheelposition }, place) => wheelposition !== work[place - 1]?.wheelposition)
+        .map(wheel => ({
+          position: wheel.wheelposition ?? '',
+          outer: measured(wheel.treaddepthouter),
+          middle: measured(wheel.treaddepthmiddle),
+          inner: measured(wheel.treaddepthinner),
+          pressure: wheel.pressure === null ? 'N/A' : String(wheel.pressure),
+        })),
     }
   }, on)

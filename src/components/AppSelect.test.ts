@@ -19,14 +19,23 @@ const chosen = ref<Choice | null>(null)
 
 beforeEach(() => {
   search.mockClear()
-  show(defineComponent({
-    setup() {
-      useScreen('index', async () => {}).back.value = left
-      return () => h(AppSelect, {
-        name: 'fleet', label: 'Fleet', search, within: within.value, required: required.value, modelValue: chosen.value, 'onUpdate:modelValue': (choice?: Choice | null) => (chosen.value = choice ?? null),
-      })
-    },
-  }))
+  show(
+    defineComponent({
+      setup() {
+        useScreen('index', async () => {}).back.value = left
+        return () =>
+          h(AppSelect, {
+            name: 'fleet',
+            label: 'Fleet',
+            search,
+            within: within.value,
+            required: required.value,
+            modelValue: chosen.value,
+            'onUpdate:modelValue': (choice?: Choice | null) => (chosen.value = choice ?? null),
+          })
+      },
+    }),
+  )
 })
 
 async function type(...texts: string[]) {
@@ -40,7 +49,9 @@ async function type(...texts: string[]) {
   await new Promise(passed => setTimeout(passed, 450))
 }
 const lists = (...texts: string[]) =>
-  vi.waitFor(() => expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual(texts))
+  vi.waitFor(() =>
+    expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual(texts),
+  )
 const searched = () => search.mock.calls.flat()
 
 test('what stands there after a pause is searched, from the second letter on and not twice', async () => {
@@ -98,7 +109,10 @@ test('Back closes the open list, and only then leaves the screen', async () => {
 })
 
 test('what is chosen goes with its text, unless it must be given', async () => {
-  for (const [isRequired, remains] of [[true, { value: 1, text: 'Corley' }], [false, null]] as const) {
+  for (const [isRequired, remains] of [
+    [true, { value: 1, text: 'Corley' }],
+    [false, null],
+  ] as const) {
     chosen.value = { value: 1, text: 'Corley' }
     required.value = isRequired
     await type('')

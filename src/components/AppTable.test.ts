@@ -31,26 +31,43 @@ beforeEach(() => {
 })
 
 async function open(picked?: Ref<readonly string[]>) {
-  show(defineComponent(() => {
-    const screen = useScreen('index', async () => void list.load())
-    screen.back.value = left
-    const list = useList(screen, () => read())
-    const find = ref('')
-    return () => h('div', [
-      h(ListSearch, { modelValue: find.value, 'onUpdate:modelValue': (typed: string) => (find.value = typed) }),
-      h('button', { id: 'back', onClick: () => void screen.back.value!() }),
-      h(AppTable<Job>, {
-        id: 'jobs', list, columns, rowKey: (job: Job) => job.id, order: { by: 'id', down: true }, find: find.value, icon: '',
-        ...(picked && { picked: picked.value, 'onUpdate:picked': (keys?: readonly string[]) => (picked.value = keys!) }),
-      }, {
-        deed: ({ row }: { row: Job }) => `Open ${row.id}`,
-      }),
-    ])
-  }))
+  show(
+    defineComponent(() => {
+      const screen = useScreen('index', async () => void list.load())
+      screen.back.value = left
+      const list = useList(screen, () => read())
+      const find = ref('')
+      return () =>
+        h('div', [
+          h(ListSearch, { modelValue: find.value, 'onUpdate:modelValue': (typed: string) => (find.value = typed) }),
+          h('button', { id: 'back', onClick: () => void screen.back.value!() }),
+          h(
+            AppTable<Job>,
+            {
+              id: 'jobs',
+              list,
+              columns,
+              rowKey: (job: Job) => job.id,
+              order: { by: 'id', down: true },
+              find: find.value,
+              icon: '',
+              ...(picked && {
+                picked: picked.value,
+                'onUpdate:picked': (keys?: readonly string[]) => (picked.value = keys!),
+              }),
+            },
+            {
+              deed: ({ row }: { row: Job }) => `Open ${row.id}`,
+            },
+          ),
+        ])
+    }),
+  )
   await vi.waitFor(() => expect(document.querySelector('.loading')).toBeNull())
 }
 
-const shown = (selector: string) => [...document.querySelectorAll<HTMLElement>(selector)].map(element => element.textContent.trim())
+const shown = (selector: string) =>
+  [...document.querySelectorAll<HTMLElement>(selector)].map(element => element.textContent.trim())
 const press = (selector: string) => document.querySelector<HTMLElement>(selector)!.click()
 const ids = () => shown('#jobs td:first-child')
 
@@ -67,7 +84,11 @@ async function type(text: string) {
   await nextTick()
 }
 
-const jobs = (count: number) => Array.from({ length: count }, (_, place): Job => ({ id: String(place + 1), fleet: place % 2 ? 'Corley' : `Dunmere's` }))
+const jobs = (count: number) =>
+  Array.from({ length: count }, (_, place): Job => ({
+    id: String(place + 1),
+    fleet: place % 2 ? 'Corley' : `Dunmere's`,
+  }))
 
 test('sorted by numbers and text, by any column that says something, and equal rows keep their order', async () => {
   read = async () => jobs(10)
@@ -120,7 +141,9 @@ test('on a phone each row is a card with labels, and Back closes the search firs
   read = async () => jobs(2)
   await open()
   expect([shown('#jobs h2'), shown('#jobs dl > div'), shown('#jobs .deeds')]).toEqual([
-    ['Fleet: Corley', `Fleet: Dunmere's`], ['Job Id: 2', 'Job Id: 1'], ['Open 2', 'Open 1'],
+    ['Fleet: Corley', `Fleet: Dunmere's`],
+    ['Job Id: 2', 'Job Id: 1'],
+    ['Open 2', 'Open 1'],
   ])
   await vi.waitFor(() => press('#button_search'))
   await vi.waitFor(() => type('corley'))

@@ -11,15 +11,19 @@ const answer = vi.fn()
 
 beforeEach(async () => {
   answer.mockClear()
-  await rows(`insert into cache_fleetdata (id, name, fullname) values (1, 'B', 'Bo%27ness [B]'), (2, 'A', 'Abo%27 [A]'), (3, 'C', 'Corley')`)
+  await rows(
+    `insert into cache_fleetdata (id, name, fullname) values (1, 'B', 'Bo%27ness [B]'), (2, 'A', 'Abo%27 [A]'), (3, 'C', 'Corley')`,
+  )
   await rows(`insert into cache_vehicledata (id, vrm, fleetnumber, fleetid) values
     ('0', 'ABX 0', 'F-20', 1), ('7', 'XAB 1', 'F-1', 1), ('8', 'ABX 2', 'F-2', 1), ('9', 'AB 3', null, 2), ('10', 'AB 4', '', 99)`)
-  show(defineComponent({
-    setup() {
-      useScreen('changevehicle', async () => {})
-      return () => h(ExistingVehicle, { onAnswer: answer })
-    },
-  }))
+  show(
+    defineComponent({
+      setup() {
+        useScreen('changevehicle', async () => {})
+        return () => h(ExistingVehicle, { onAnswer: answer })
+      },
+    }),
+  )
 })
 
 test('each list has the names that hold or begin with what was typed', async () => {
@@ -27,7 +31,11 @@ test('each list has the names that hold or begin with what was typed', async () 
   expect(await texts(findFleets(`o'`, 'changevehicle'))).toEqual([`Abo' [A]`, `Bo'ness [B]`])
   expect(await texts(findRegistrations('ab', 1, 'changevehicle'))).toEqual(['ABX 2'])
   expect(await texts(findFleetNumbers('-2', 1, 'changevehicle'))).toEqual(['F-2'])
-  expect(await texts(findAllRegistrations('ab', 'changevehicle'))).toEqual([`AB 3\n[Abo' [A]]`, `ABX 2\n[Bo'ness [B]]`, `XAB 1\n[Bo'ness [B]]`])
+  expect(await texts(findAllRegistrations('ab', 'changevehicle'))).toEqual([
+    `AB 3\n[Abo' [A]]`,
+    `ABX 2\n[Bo'ness [B]]`,
+    `XAB 1\n[Bo'ness [B]]`,
+  ])
 })
 
 async function choose(field: string, typed: string, text: string) {
@@ -35,7 +43,9 @@ async function choose(field: string, typed: string, text: string) {
   input.focus()
   type(input, typed)
   await vi.waitFor(() => {
-    const item = [...document.querySelectorAll<HTMLElement>('.options .q-item')].find(({ textContent }) => textContent === text)
+    const item = [...document.querySelectorAll<HTMLElement>('.options .q-item')].find(
+      ({ textContent }) => textContent === text,
+    )
     if (!item) throw new Error(text)
     item.click()
   }, 5000)

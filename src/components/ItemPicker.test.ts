@@ -8,13 +8,22 @@ import { useScreen } from './screen'
 test('a full van is leafed through, and what was chosen on another page stays chosen', async () => {
   const accept = vi.fn(async () => {})
   const items = Array.from({ length: 60 }, (_, place) => `T${place + 1}`)
-  show(defineComponent(() => {
-    useScreen('index', () => {})
-    return () => h(ItemPicker<string>, {
-      title: '', lists: [{ id: 'stock', name: '', items }], columns: [{ name: 'code', heading: '', text: (item: string) => item }], itemKey: (item: string) => item,
-      several: true, empty: '', accept, close: () => {},
-    })
-  }))
+  show(
+    defineComponent(() => {
+      useScreen('index', () => {})
+      return () =>
+        h(ItemPicker<string>, {
+          title: '',
+          lists: [{ id: 'stock', name: '', items }],
+          columns: [{ name: 'code', heading: '', text: (item: string) => item }],
+          itemKey: (item: string) => item,
+          several: true,
+          empty: '',
+          accept,
+          close: () => {},
+        })
+    }),
+  )
   const shown = () => document.querySelectorAll('.choose').length
   await soon(() => expect(shown()).toBe(25))
   for (const page of [50, 60]) {

@@ -16,15 +16,21 @@ beforeEach(async () => {
   await rows(`insert into cache_riskassessmentquestions (questionId, parentQuestionId, questionContent, type, isYesValid, isNoValid, isMandatory)
     values (1, null, 'Soft ground?', 1, 'true', 'true', 'true'), (2, 1, 'Boards in use?', 1, 'true', 'false', 'true'), (3, null, 'Traffic', 2, null, null, null)`)
   await rows('insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1), (3, 1)')
-  show(defineComponent({
-    setup() {
-      const { riskForm, assessRisks } = useRiskAssessment(useScreen('home', async () => {}))
-      assess = assessRisks
-      return () => riskForm.asked && h(RiskAssessment, {
-        form: riskForm.asked, close: async () => riskForm.answer(false), onSave: () => riskForm.answer(true),
-      })
-    },
-  }))
+  show(
+    defineComponent({
+      setup() {
+        const { riskForm, assessRisks } = useRiskAssessment(useScreen('home', async () => {}))
+        assess = assessRisks
+        return () =>
+          riskForm.asked &&
+          h(RiskAssessment, {
+            form: riskForm.asked,
+            close: async () => riskForm.answer(false),
+            onSave: () => riskForm.answer(true),
+          })
+      },
+    }),
+  )
 })
 
 const save = () => press('#button_riskassessment_save')
@@ -46,7 +52,9 @@ test('only a form that passes lets work start; a job that the device holds keeps
   type(await found<HTMLInputElement>('#input_answer_3'), 'Cones')
   await save()
   expect(await passed).toMatchObject([
-    { questionId: 1, isYesSelected: true }, { questionId: 2, isYesSelected: true }, { questionId: 3, riskReductionAction: 'Cones', isRiskReduced: true },
+    { questionId: 1, isYesSelected: true },
+    { questionId: 2, isYesSelected: true },
+    { questionId: 3, riskReductionAction: 'Cones', isRiskReduced: true },
   ])
   expect(await rows('select count(*) from cache_riskassessmentanswers')).toEqual([[3]])
 })

@@ -12,17 +12,20 @@ let questions: ReturnType<typeof useStartQuestions>
 
 beforeEach(async () => {
   await rows(`insert into cache_fleetdata (id, isOnStop) values (1, 'true'), (2, 'false')`)
-  show(defineComponent({
-    setup() {
-      questions = useStartQuestions(useScreen('newjob', async () => {}))
-      return () => h(StartQuestions, { questions })
-    },
-  }))
+  show(
+    defineComponent({
+      setup() {
+        questions = useStartQuestions(useScreen('newjob', async () => {}))
+        return () => h(StartQuestions, { questions })
+      },
+    }),
+  )
 })
 
-const answer = (yes: boolean) => vi.waitFor(() => {
-  if (prompts[0]!.kind === 'question') prompts[0]!.answer(yes)
-})
+const answer = (yes: boolean) =>
+  vi.waitFor(() => {
+    if (prompts[0]!.kind === 'question') prompts[0]!.answer(yes)
+  })
 
 test('only a fleet on stop is asked about; the device does not hold every fleet', async () => {
   expect([await questions.ask(2, 1), await questions.ask(3, 1)]).toEqual([[], []])

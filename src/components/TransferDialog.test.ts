@@ -19,12 +19,14 @@ beforeEach(async () => {
   await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, stockId, stockCode, barcode, jobId) values
     (1, 11, 91, 5, 'NUT', 'B1', null), (2, 12, 92, 5, 'NUT', 'B2', null), (3, 13, 93, 5, 'NUT', 'B3', null), (4, 14, 94, 5, 'NUT', 'B4', '7'),
     (5, 15, 95, 6, 'Cap (small)', 'B5', null)`)
-  show(defineComponent({
-    setup() {
-      useScreen('stockmanagement', () => {})
-      return () => h(TransferDialog<never, StockCode>, { transfer: stockTransfer as never, close })
-    },
-  }))
+  show(
+    defineComponent({
+      setup() {
+        useScreen('stockmanagement', () => {})
+        return () => h(TransferDialog<never, StockCode>, { transfer: stockTransfer as never, close })
+      },
+    }),
+  )
 })
 
 /** At rest after another tap it does not answer. */
@@ -47,7 +49,10 @@ const told = (text: string) => () => {
   expect(prompts).toMatchObject([{ text }])
   prompts[0]!.answer(undefined as never)
 }
-const lines = () => [...document.querySelectorAll('#table_transfer tbody tr')].map(row => [...row.querySelectorAll('td')].map(cell => cell.textContent.trim()))
+const lines = () =>
+  [...document.querySelectorAll('#table_transfer tbody tr')].map(row =>
+    [...row.querySelectorAll('td')].map(cell => cell.textContent.trim()),
+  )
 
 const recipient = (depotId: string) => JSON.stringify({ depotId, destination: 'VAN302' })
 
@@ -68,8 +73,12 @@ test('the item whose label was scanned goes first, with as many of its kind as a
   await press('#btn_transfer_share', there('.qr'))
   await press('#btn_transfer_confirm', () => expect(close).toHaveBeenCalledOnce())
   expect(await rows('select id from cache_vehiclestock')).toEqual([[3], [4], [5]])
-  expect(await rows('select transactionType, itemId, uniqueId, destination, vehicleStockId from livestock_transactions'))
-    .toEqual([['MoveItem_UnloadVehicle', 12, 92, 'VAN302', 2], ['MoveItem_UnloadVehicle', 11, 91, 'VAN302', 1]])
+  expect(
+    await rows('select transactionType, itemId, uniqueId, destination, vehicleStockId from livestock_transactions'),
+  ).toEqual([
+    ['MoveItem_UnloadVehicle', 12, 92, 'VAN302', 2],
+    ['MoveItem_UnloadVehicle', 11, 91, 'VAN302', 1],
+  ])
 })
 
 test('nothing goes to a van of another depot', async () => {
@@ -83,28 +92,49 @@ test('nothing goes to a van of another depot', async () => {
 })
 
 test('what the van has, or was read before, is not received again', async () => {
-  const code = (iId: number, dId = '12'): StockCode => ({ iId, uId: iId + 80, sId: 5, sT: null, sC: 'NUT', sD: null, bC: `B${iId}`, dId })
+  const code = (iId: number, dId = '12'): StockCode => ({
+    iId,
+    uId: iId + 80,
+    sId: 5,
+    sT: null,
+    sC: 'NUT',
+    sD: null,
+    bC: `B${iId}`,
+    dId,
+  })
   await press('#btn_transfer_receive', there('.qr'))
   await scan('#btn_transfer_scan', recipient('12'), told(`Invalid Barcode ${recipient('12')}`))
   await scan('#btn_transfer_scan', '', there('#btn_transfer_close'))
-  for (const codes of [[code(11), code(20)], [code(20), code(21, '14')]]) {
-    await scan('#btn_transfer_scan', codesOf(codes)[0]!.text, () => expect(lines().at(-1)![2]).toBe(`B${codes[1]!.iId}`))
+  for (const codes of [
+    [code(11), code(20)],
+    [code(20), code(21, '14')],
+  ]) {
+    await scan('#btn_transfer_scan', codesOf(codes)[0]!.text, () =>
+      expect(lines().at(-1)![2]).toBe(`B${codes[1]!.iId}`),
+    )
   }
   expect(lines()).toHaveLength(2)
   await scan('#btn_transfer_scan', codesOf([code(11), code(20)])[0]!.text, told('Stock Already Received'))
   await press('#btn_transfer_confirm', told("Item depot does not match User's depot."))
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
-  expect(await rows('select transactionType, itemId from livestock_transactions')).toEqual([['MoveItem_LoadVehicle', 20]])
+  expect(await rows('select transactionType, itemId from livestock_transactions')).toEqual([
+    ['MoveItem_LoadVehicle', 20],
+  ])
 })
 
-test('a casing is found by its barcode before another\'s number, or by what is written on it; one on a job is not', async () => {
+test("a casing is found by its barcode before another's number, or by what is written on it; one on a job is not", async () => {
   await rows(`insert into cache_companydata (id, name) values (3, 'Northgate')`)
   await rows(`insert into cache_fleetdata (id, fullname, companyid) values (8, 'Stobbart%27s [S]', 3), (9, 'Lost', 99)`)
   await rows(`insert into cache_casings (itemId, casingStockCode, casingBarcode, casingBarcodeId, casingSerialNumber, fleetId, jobId) values
     (1, 'C1', '70', '80', 'S 1', 8, null), (2, 'C1', '80', '90', 'S 2', 9, null), (3, 'C1', '60', '60', 'S 3', 8, '7')`)
   const free = await casingTransfer.readFree()
-  expect(free.map(({ fleetName, companyName }) => [fleetName, companyName])).toEqual([[`Stobbart's [S]`, 'Northgate'], ['N/A', 'N/A']])
-  const scanned = await Promise.all(['80', '90', '60', 'null', ''].map(async text => (await casingTransfer.scanned(text))(free)?.itemId))
+  expect(free.map(({ fleetName, companyName }) => [fleetName, companyName])).toEqual([
+    [`Stobbart's [S]`, 'Northgate'],
+    ['N/A', 'N/A'],
+  ])
+  const scanned = await Promise.all(
+    ['80', '90', '60', 'null', ''].map(async text => (await casingTransfer.scanned(text))(free)?.itemId),
+  )
   expect(scanned).toEqual([2, 2, undefined, undefined, undefined])
   expect(casingTransfer.typed('C1', 'S 1', `STOBBART'S`)(free)?.itemId).toBe(1)
   expect(casingTransfer.typed('C1', 'S 1 ', 'S')(free)).toBeUndefined()

@@ -59,34 +59,44 @@ export function actionsBeside(file: string, isLeft: () => boolean): Actions {
   const actions: Actions = {
     busy,
 
-    action: work => async (...values) => {
-      if (isLeft() || busy.value) return
-      busy.value = true
-      try {
-        await actions.saved()
-        await work(...values)
-      } catch (error) {
-        await tell('action', error)
-      } finally {
-        busy.value = false
-      }
-    },
-
-    save: work => async (...values) => {
-      if (!waiting++) failed = false
-      lastSave = lastSave.then(() => {
-        isBegun = true
+    action:
+      work =>
+      async (...values) => {
+        if (isLeft() || busy.value) return
+        busy.value = true
         try {
-          return work(...values)
+          await actions.saved()
+          await work(...values)
+        } catch (error) {
+          await tell('action', error)
         } finally {
-          isBegun = false
+          busy.value = false
         }
-      }).then(() => {}, (error: unknown) => {
-        failed = true
-        void tell('save', error)
-      }).finally(() => waiting--)
-      await lastSave
-    },
+      },
+
+    save:
+      work =>
+      async (...values) => {
+        if (!waiting++) failed = false
+        lastSave = lastSave
+          .then(() => {
+            isBegun = true
+            try {
+              return work(...values)
+            } finally {
+              isBegun = false
+            }
+          })
+          .then(
+            () => {},
+            (error: unknown) => {
+              failed = true
+              void tell('save', error)
+            },
+          )
+          .finally(() => waiting--)
+        await lastSave
+      },
 
     async saved() {
       if (isBegun) throw new Error('A save would wait for itself: what leaves the screen is an action')

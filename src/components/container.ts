@@ -11,9 +11,11 @@ export function useContainer<Answer>(question: (name: string, depotId: string) =
   async function ask(place: Place) {
     isAsking.value = true
     try {
-      return await askOfContainer(place, (name, depotId) => question(name, depotId).finally(() => {
-        if (isClosed) throw new ScreenLeft()
-      }))
+      return await askOfContainer(place, (name, depotId) =>
+        question(name, depotId).finally(() => {
+          if (isClosed) throw new ScreenLeft()
+        }),
+      )
     } finally {
       isAsking.value = false
     }

@@ -16,13 +16,14 @@ export function useDialog<Asked, Answer>() {
     get asked(): Asked | null {
       return asked.value
     },
-    ask: (question: Asked) => new Promise<Answer>((answered, failed) => {
-      reject(new ScreenLeft())
-      if (left) throw new ScreenLeft()
-      resolve = answered
-      reject = failed
-      asked.value = question
-    }),
+    ask: (question: Asked) =>
+      new Promise<Answer>((answered, failed) => {
+        reject(new ScreenLeft())
+        if (left) throw new ScreenLeft()
+        resolve = answered
+        reject = failed
+        asked.value = question
+      }),
     answer(given: Answer) {
       asked.value = null
       resolve(given)

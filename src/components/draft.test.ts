@@ -8,7 +8,14 @@ import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { useDraft } from './draft'
 import { useScreen, type Screen } from './screen'
 
-const recorded = () => ({ name: 'Una', signature: null as string | null, photos: [] as string[], at: '10:00', wheel: { depth: '', isWorn: false }, marks: new Set<string>() })
+const recorded = () => ({
+  name: 'Una',
+  signature: null as string | null,
+  photos: [] as string[],
+  at: '10:00',
+  wheel: { depth: '', isWorn: false },
+  marks: new Set<string>(),
+})
 
 interface Opened {
   app: App
@@ -25,7 +32,10 @@ async function open(record: object = {}, position = ''): Promise<Opened> {
   let screen!: Screen
   const app = createApp({
     setup() {
-      screen = useScreen('job-signatures', async () => void (form.value = await draft.restore({ ...recorded(), ...record }, { position, filled: ['at'] })))
+      screen = useScreen(
+        'job-signatures',
+        async () => void (form.value = await draft.restore({ ...recorded(), ...record }, { position, filled: ['at'] })),
+      )
       draft = useDraft(screen, 'schema')
       return () => h('div')
     },
@@ -54,12 +64,20 @@ afterEach(() => {
 
 test('what was entered is there when the page comes back; what was not touched is as the record has it', async () => {
   const { form } = await open()
-  const entered = { name: `O'Dell "%22"`, signature: 'data:', photos: ['data:1'], wheel: { depth: '4.5', isWorn: true }, marks: new Set(['name']) }
+  const entered = {
+    name: `O'Dell "%22"`,
+    signature: 'data:',
+    photos: ['data:1'],
+    wheel: { depth: '4.5', isWorn: true },
+    marks: new Set(['name']),
+  }
   Object.assign(form, entered)
   await areKept('at', 'marks', 'name', 'photos', 'signature', 'wheel')
   form.photos.push('data:2')
   form.signature = null
-  await vi.waitFor(async () => expect(await rows(`select value from drafts where field = 'photos'`)).toEqual([['["data:1","data:2"]']]))
+  await vi.waitFor(async () =>
+    expect(await rows(`select value from drafts where field = 'photos'`)).toEqual([['["data:1","data:2"]']]),
+  )
 
   const again = await open({ name: 'Sam', at: '11:30' })
   expect(again.form).toEqual({ ...entered, photos: ['data:1', 'data:2'], signature: null, at: '10:00' })
@@ -89,10 +107,12 @@ test('a save forgets it, together with the storing or not at all', async () => {
   const { form, draft } = await open()
   form.name = 'Sam'
   await areKept('at', 'name')
-  await expect(draft.save(async tx => {
-    await tx.insertInto('jobs').values({ id: '1' }).execute()
-    throw new Error('no')
-  })).rejects.toThrow('no')
+  await expect(
+    draft.save(async tx => {
+      await tx.insertInto('jobs').values({ id: '1' }).execute()
+      throw new Error('no')
+    }),
+  ).rejects.toThrow('no')
   expect([await kept(), await rows('select id from jobs')]).toEqual([['at', 'name'], []])
 
   // Changed while it is stored, and written after it.
@@ -125,7 +145,9 @@ test('a part that no longer fits the form is left out and logged; without any th
   const { form } = await open()
   Object.assign(form, { name: 'Sam', at: '9:00', wheel: { depth: '4.5', isWorn: true }, photos: ['data:'] })
   await areKept('at', 'name', 'photos', 'wheel')
-  await rows(`update drafts set value = case field when 'wheel' then '{"depth":4.5}' when 'photos' then '{' else '3' end where field != 'name'`)
+  await rows(
+    `update drafts set value = case field when 'wheel' then '{"depth":4.5}' when 'photos' then '{' else '3' end where field != 'name'`,
+  )
   expect((await open()).form).toEqual({ ...recorded(), name: 'Sam' })
   expect(await rows(`select distinct description, count(*) from log`)).toEqual([['Ignored a part of a draft', 3]])
   await rows('drop table drafts')

@@ -17,7 +17,10 @@ function fitted(value: unknown, present: unknown): unknown {
   if (value === null || (present ?? null) === null) return value
   if (kindOf(value) !== kindOf(present)) throw new Error(`A ${kindOf(value)} can't stand for a ${kindOf(present)}`)
   if (kindOf(present) !== 'object') return value
-  const entered = Object.entries(value as Fields).map(([field, inner]) => [field, fitted(inner, (present as Fields)[field])])
+  const entered = Object.entries(value as Fields).map(([field, inner]) => [
+    field,
+    fitted(inner, (present as Fields)[field]),
+  ])
   return { ...(present as Fields), ...Object.fromEntries(entered) }
 }
 
@@ -71,13 +74,17 @@ export function useDraft(screen: Screen, through?: ScreenName) {
     }
   }
 
-  const write = (key: DraftKey) => withTouched(async fields => {
-    willWrite = false
-    if (!fields.length) return
-    const written = new Set(isBegun ? fields : [...fields, ...always])
-    await writeDraft(key, [...written].map(field => [field, textOf(form[field])]))
-    isBegun = true
-  })
+  const write = (key: DraftKey) =>
+    withTouched(async fields => {
+      willWrite = false
+      if (!fields.length) return
+      const written = new Set(isBegun ? fields : [...fields, ...always])
+      await writeDraft(
+        key,
+        [...written].map(field => [field, textOf(form[field])]),
+      )
+      isBegun = true
+    })
 
   /** The page can end with the next letter: each is written at once, or together with others after the write that is under way. */
   function touch(field: string) {
@@ -119,26 +126,39 @@ export function useDraft(screen: Screen, through?: ScreenName) {
         try {
           lay(form, field)
         } catch (error) {
-          void CreateLogEntry({ file: screen.name, location: 'draft', description: 'Ignored a part of a draft', details: `${field[0]}: ${message(error)}`, code: 100 })
+          void CreateLogEntry({
+            file: screen.name,
+            location: 'draft',
+            description: 'Ignored a part of a draft',
+            details: `${field[0]}: ${message(error)}`,
+            code: 100,
+          })
         }
       }
       watchers = effectScope(true)
       watchers.run(() => {
-        for (const field of only ?? Object.keys(form)) watch(() => form[field], () => touch(field), { deep: true })
+        for (const field of only ?? Object.keys(form))
+          watch(
+            () => form[field],
+            () => touch(field),
+            { deep: true },
+          )
       })
       return shown
     },
 
     /** Stores the form, and with it forgets the draft. */
     save: <T>(store: (tx: Queries) => Promise<T>): Promise<T> =>
-      inTurn(key => withTouched(async () => {
-        const answer = await transaction(async tx => {
-          const answer = await store(tx)
-          await deleteDraft(key, Object.keys(form), tx)
+      inTurn(key =>
+        withTouched(async () => {
+          const answer = await transaction(async tx => {
+            const answer = await store(tx)
+            await deleteDraft(key, Object.keys(form), tx)
+            return answer
+          })
+          isBegun = false
           return answer
-        })
-        isBegun = false
-        return answer
-      })),
+        }),
+      ),
   }
 }

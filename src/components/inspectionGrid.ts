@@ -3,7 +3,11 @@ import type { Choice } from '@/database/query'
 
 /** As a draft keeps the rows: each field by itself, as an axle or other work at the wheel can have come meanwhile. */
 export const draftOf = <Row extends { wheelPosition: string }>(rows: readonly Row[]) =>
-  Object.fromEntries(rows.flatMap(row => Object.keys(row).map(field => [`${row.wheelPosition} ${field}`, toRef(row, field as keyof Row)])))
+  Object.fromEntries(
+    rows.flatMap(row =>
+      Object.keys(row).map(field => [`${row.wheelPosition} ${field}`, toRef(row, field as keyof Row)]),
+    ),
+  )
 
 /** Of the grid of an inspection. On a phone only readings stand in the line of a wheel, the others below it. */
 export interface GridColumn<Row> {

@@ -3,4 +3,7 @@ export const regroovedTexts = { section: 'wheelposition', english: { label_regro
 /** Another language has one word for both. */
 export const saveTexts = { section: 'common', english: { save: 'Save and Complete' } }
 
-export const noAxlesTexts = { section: 'quick_inspection', english: { warning_noaxles: 'The axles of this vehicle are missing. Please add them first.' } }
+export const noAxlesTexts = {
+  section: 'quick_inspection',
+  english: { warning_noaxles: 'The axles of this vehicle are missing. Please add them first.' },
+}

@@ -25,7 +25,10 @@ export interface Column<Row> {
 /** Each word that was typed stands somewhere in the texts. */
 export function hasWords(typed: string, texts: readonly (string | undefined)[]): boolean {
   const said = texts.join('\n').toLowerCase()
-  return typed.toLowerCase().split(/\s+/).every(word => said.includes(word))
+  return typed
+    .toLowerCase()
+    .split(/\s+/)
+    .every(word => said.includes(word))
 }
 
 /** Rows that stand out for their job: set aside for it, or used on it. */
@@ -57,7 +60,12 @@ export interface List<Row> {
 }
 
 /** Rows that are here already. */
-export const listed = <Row>(rows: readonly Row[]): List<Row> => ({ rows, failed: false, load: async () => {}, renew: async () => {} })
+export const listed = <Row>(rows: readonly Row[]): List<Row> => ({
+  rows,
+  failed: false,
+  load: async () => {},
+  renew: async () => {},
+})
 
 /** The rows of an `AppTable`, which shows too that they are read, or that they could not be. */
 export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>): List<Row> {

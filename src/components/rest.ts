@@ -28,7 +28,12 @@ export function restUnderFinger() {
   if (!finger.isOver) return
   const cover = document.createElement('div')
   cover.className = 'cover'
-  Object.assign(cover.style, { left: `${finger.x - reach}px`, top: `${finger.y - reach}px`, width: `${2 * reach}px`, height: `${2 * reach}px` })
+  Object.assign(cover.style, {
+    left: `${finger.x - reach}px`,
+    top: `${finger.y - reach}px`,
+    width: `${2 * reach}px`,
+    height: `${2 * reach}px`,
+  })
   // Neither does the focus go, nor does a tap end on what lies below.
   cover.onmousedown = cover.ontouchstart = (event: Event) => event.preventDefault()
   document.body.append(cover)

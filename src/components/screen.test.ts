@@ -88,7 +88,11 @@ test('a left screen neither tells nor remembers nor navigates, and its timers en
   await vi.advanceTimersByTimeAsync(5000)
   vi.useRealTimers()
   expect(tick).toHaveBeenCalledTimes(2)
-  const steps = [() => screen.alert('Late'), () => screen.relocate('index'), async () => screen.remember('username', 'x')]
+  const steps = [
+    () => screen.alert('Late'),
+    () => screen.relocate('index'),
+    async () => screen.remember('username', 'x'),
+  ]
   for (const step of steps) await expect(step()).rejects.toThrow(ScreenLeft)
   expect(shown()).toEqual([])
   expect(session.get('username')).toBeNull()
@@ -134,7 +138,11 @@ test('a field that could not be saved during the fade keeps the screen', async (
   await vi.waitFor(() => expect(screen.state.value).toBe('leaving'))
   void screen.save(() => new Promise((_, fail) => setTimeout(() => fail(new Error('Full')), 600)))()
   await left
-  expect([screen.state.value, page.value.visit, shown()]).toEqual(['shown', visit, ['That did not work. Please try again.']])
+  expect([screen.state.value, page.value.visit, shown()]).toEqual([
+    'shown',
+    visit,
+    ['That did not work. Please try again.'],
+  ])
 })
 
 test('Back during a slow start leaves for good', async () => {

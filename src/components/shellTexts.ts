@@ -7,7 +7,8 @@ export const shellTexts = {
     openelsewhere: 'Brenlow is already open in another window. Please close it there, then try again.',
     nostorage: 'This window may not store anything. Please open Brenlow in a window that is not private.',
     unfitbrowser: "This browser can not keep the app's data. Please update it, or open Brenlow in another one.",
-    storagelost: 'The browser has deleted what this window had stored, as it does with private windows. Please use a window that is not private.',
+    storagelost:
+      'The browser has deleted what this window had stored, as it does with private windows. Please use a window that is not private.',
     startanew: 'Start anew',
     tryagain: 'Try again',
     camera_none: 'The camera can not be used here.',

@@ -1,5 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { changeTime, changeTotal, checkTimes, leaveField, markEmpty, needsConfirmation, openSignOff, override, storedSignOff } from './signOff'
+import {
+  changeTime,
+  changeTotal,
+  checkTimes,
+  leaveField,
+  markEmpty,
+  needsConfirmation,
+  openSignOff,
+  override,
+  storedSignOff,
+} from './signOff'
 
 const at = (hours: number, minutes = 0) => new Date(2026, 11, 23, hours, minutes).getTime()
 const moment = (time: string) => `2026-12-23T${time}`
@@ -11,7 +21,16 @@ beforeEach(() => {
 })
 
 const open = (started = at(9, 5), completed: number | null = null, total: number | null = null, isUntilNow = false) =>
-  openSignOff({ starteddate: started, completeddate: completed, totalminutesworked: total, fittername: 'Sam', fittersignatureimage: null }, isUntilNow)
+  openSignOff(
+    {
+      starteddate: started,
+      completeddate: completed,
+      totalminutesworked: total,
+      fittername: 'Sam',
+      fittersignatureimage: null,
+    },
+    isUntilNow,
+  )
 
 test.each([
   ['for the first time', open, '48', moment('09:53')],
@@ -31,7 +50,11 @@ test('the total follows the times until the fitter enters it himself', () => {
   changeTime(signOff, 'starttime', moment('07:53'))
   expect([signOff.totalminutesworked, needsConfirmation(signOff)]).toEqual(['179', false])
   override(signOff, false)
-  expect(storedSignOff(signOff)).toMatchObject({ starteddate: at(7, 53), completeddate: at(9, 53), totalminutesworked: 120 })
+  expect(storedSignOff(signOff)).toMatchObject({
+    starteddate: at(7, 53),
+    completeddate: at(9, 53),
+    totalminutesworked: 120,
+  })
 })
 
 test('work that ends before it begins stays marked until a time changes', () => {
@@ -53,9 +76,19 @@ test('no time of an audit is later than now, whichever changes, until now has co
   expect([signOff.totalminutesworked, signOff.future, [...signOff.marks]]).toEqual(['0', ['completedtime'], both])
   changeTime(signOff, 'starttime', moment('09:35'))
   leaveField(signOff, 'completedtime', signOff.completedtime)
-  expect([checkTimes(signOff), signOff.totalminutesworked, signOff.future, [...signOff.marks]]).toEqual([false, '0', ['completedtime'], both])
+  expect([checkTimes(signOff), signOff.totalminutesworked, signOff.future, [...signOff.marks]]).toEqual([
+    false,
+    '0',
+    ['completedtime'],
+    both,
+  ])
   vi.setSystemTime(at(10, 5))
-  expect([checkTimes(signOff), signOff.totalminutesworked, signOff.future, signOff.marks.size]).toEqual([true, '30', [], 0])
+  expect([checkTimes(signOff), signOff.totalminutesworked, signOff.future, signOff.marks.size]).toEqual([
+    true,
+    '30',
+    [],
+    0,
+  ])
 
   const stored = open(at(9), at(11), 120, true)
   expect([checkTimes(stored), stored.totalminutesworked, stored.future]).toEqual([false, '120', ['completedtime']])

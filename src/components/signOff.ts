@@ -83,13 +83,20 @@ export function override(signOff: SignOff, isOverridden: boolean) {
 
 /** A filled field is no longer marked once the fitter leaves it, unless the two times still can't be. */
 export function leaveField(signOff: SignOff, field: string, text: string) {
-  if (text && !((signOff.isReversed || signOff.future.length) && times.includes(field as Time))) signOff.marks.delete(field)
+  if (text && !((signOff.isReversed || signOff.future.length) && times.includes(field as Time)))
+    signOff.marks.delete(field)
 }
 
 /** Marks the fields without a text, those of every sign-off and others; gives whether all have one. */
 export function markEmpty(signOff: SignOff, others: Record<string, string> = {}): boolean {
   const { starttime, completedtime, totalminutesworked, fittersname } = signOff
-  const fields: Record<string, string> = { starttime, completedtime, totalminutesworked, fittersname: fittersname.trim(), ...others }
+  const fields: Record<string, string> = {
+    starttime,
+    completedtime,
+    totalminutesworked,
+    fittersname: fittersname.trim(),
+    ...others,
+  }
   const empty = Object.keys(fields).filter(field => !fields[field])
   empty.forEach(field => signOff.marks.add(field))
   return !empty.length
@@ -113,15 +120,31 @@ export function confirmTotal(signOff: SignOff, isRight: boolean) {
 }
 
 /** What is read of a job for its sign-off. */
-export const signOffColumns = ['starteddate', 'completeddate', 'totalminutesworked', 'fittername', 'fittersignatureimage'] as const
+export const signOffColumns = [
+  'starteddate',
+  'completeddate',
+  'totalminutesworked',
+  'fittername',
+  'fittersignatureimage',
+] as const
 
-type StoredSignOff = Record<'starteddate' | 'completeddate' | 'totalminutesworked', Stored> & Record<'fittername' | 'fittersignatureimage', string | null>
+type StoredSignOff = Record<'starteddate' | 'completeddate' | 'totalminutesworked', Stored> &
+  Record<'fittername' | 'fittersignatureimage', string | null>
 
 /** A stored total holds, whatever the times say; work that was not completed yet is completed now. */
 export function openSignOff(stored: StoredSignOff, isUntilNow = false): SignOff {
   const signOff: SignOff = {
-    starttime: '', completedtime: '', totalminutesworked: '', isOverridden: false, isDoubted: false, isReversed: false, isUntilNow, future: [],
-    fittersname: stored.fittername ?? session.get('username') ?? '', fitterssig: stored.fittersignatureimage || null, marks: new Set(),
+    starttime: '',
+    completedtime: '',
+    totalminutesworked: '',
+    isOverridden: false,
+    isDoubted: false,
+    isReversed: false,
+    isUntilNow,
+    future: [],
+    fittersname: stored.fittername ?? session.get('username') ?? '',
+    fitterssig: stored.fittersignatureimage || null,
+    marks: new Set(),
   }
   const started = dated(Number(stored.starteddate))
   const completed = dated(Number(stored.completeddate))

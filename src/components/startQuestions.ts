@@ -5,7 +5,11 @@ import type { Screen } from './screen'
 
 /** The text is English in every language. */
 export const confirmOnStop = (screen: Screen) =>
-  screen.confirm('This fleet is currently on stop. Are you sure you want to continue?', { name: 'fleet_onstop', yes: 'Yes', no: 'No' })
+  screen.confirm('This fleet is currently on stop. Are you sure you want to continue?', {
+    name: 'fleet_onstop',
+    yes: 'Yes',
+    no: 'No',
+  })
 
 /** What is asked before a job is made. The screen shows them by `StartQuestions`. */
 export function useStartQuestions(screen: Screen) {

@@ -25,7 +25,16 @@ beforeEach(async () => {
 
 const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/**/texts.ts', { eager: true })
 const asked = [
-  shellTexts, commonTexts, axleTexts, vehicleTexts, tableTexts, rejectTexts, signOffTexts, noAxlesTexts, regroovedTexts, saveTexts,
+  shellTexts,
+  commonTexts,
+  axleTexts,
+  vehicleTexts,
+  tableTexts,
+  rejectTexts,
+  signOffTexts,
+  noAxlesTexts,
+  regroovedTexts,
+  saveTexts,
   ...Object.values(ofScreens).flatMap(file => Object.values(file)),
 ]
 

@@ -33,13 +33,15 @@ function textsOf(parent: Element, prefix = ''): [string, string][] {
 /** The words of tables stand as JSON in one text. */
 const wordsOf = (words: object, prefix = ''): [string, string][] =>
   Object.entries(words).flatMap(([key, word]: [string, string | object]) =>
-    typeof word === 'string' ? [[prefix + key, word]] : wordsOf(word, `${prefix}${key}.`))
+    typeof word === 'string' ? [[prefix + key, word]] : wordsOf(word, `${prefix}${key}.`),
+  )
 
 export function parseLanguageFile(file: string): Record<string, Texts> {
   const { documentElement: root } = new DOMParser().parseFromString(file.replace(/^\uFEFF/, ''), 'text/xml')
   if (root.tagName !== 'translations') throw new Error('This is no language file')
   const sections = [...root.children].map(section => {
-    const texts = section.tagName === 'datatable_jobs' ? wordsOf(JSON.parse(section.textContent) as object) : textsOf(section)
+    const texts =
+      section.tagName === 'datatable_jobs' ? wordsOf(JSON.parse(section.textContent) as object) : textsOf(section)
     return [section.tagName, Object.fromEntries(texts)]
   })
   return Object.fromEntries(sections) as Record<string, Texts>
@@ -77,14 +79,20 @@ export async function UpdateLanguage() {
 export const speakLastLanguage = () => speak(device.get('CurrentLanguage'))
 
 /** The English texts with those of the chosen language laid over them, key by key. */
-export const useTexts = <Key extends string>({ section, english }: ScreenTexts<Key>): ComputedRef<Record<Key, string>> =>
+export const useTexts = <Key extends string>({
+  section,
+  english,
+}: ScreenTexts<Key>): ComputedRef<Record<Key, string>> =>
   computed(() => {
     const texts = translated.value[section] ?? {}
-    return Object.fromEntries(Object.entries<string>(english).map(([key, text]) => [key, texts[key] ?? text])) as Record<Key, string>
+    return Object.fromEntries(
+      Object.entries<string>(english).map(([key, text]) => [key, texts[key] ?? text]),
+    ) as Record<Key, string>
   })
 
 /** A line may end after a stroke. */
 export const breakable = (text: string) => text.replaceAll('/', '/\u200b')
 
 /** What stands in an empty field, but where its label says it already. */
-export const hintBeside = (label: string, hint: string | undefined) => (hint && label.startsWith(hint) ? undefined : hint)
+export const hintBeside = (label: string, hint: string | undefined) =>
+  hint && label.startsWith(hint) ? undefined : hint

@@ -34,16 +34,25 @@ export interface Transfer<Item, Code extends ItemCode> {
 
 const ownDepot = () => device.get('depotId')
 const stockCodeField = { name: 'transfer_input_stockcode', label: 'Stock Code:', placeholder: 'Stockcode' }
-export const unknownStockCode = (what: string, code: string) => `Unable to find ${what.toLowerCase()} matching stock code ${code}`
+export const unknownStockCode = (what: string, code: string) =>
+  `Unable to find ${what.toLowerCase()} matching stock code ${code}`
 
 export const casingTransfer: Transfer<ShownCasing, CasingCode> = {
   what: 'Casing',
   goods: casingGoods,
   readFree: async () => PopulateCasingsToDisplay(await GetFreeCasings()),
   codeOf: casing => ({
-    cId: Number(casing.itemId), sId: Number(casing.casingStockId), sC: casing.casingStockCode, sD: casing.casingDescription,
-    bC: casing.casingBarcode, bCId: String(casing.casingBarcodeId), sN: casing.casingSerialNumber, dId: ownDepot(),
-    f: casing.fleetId as number | null, lF: casing.ledgerFleetId as number | null, tL: casing.otcRef,
+    cId: Number(casing.itemId),
+    sId: Number(casing.casingStockId),
+    sC: casing.casingStockCode,
+    sD: casing.casingDescription,
+    bC: casing.casingBarcode,
+    bCId: String(casing.casingBarcodeId),
+    sN: casing.casingSerialNumber,
+    dId: ownDepot(),
+    f: casing.fleetId as number | null,
+    lF: casing.ledgerFleetId as number | null,
+    tL: casing.otcRef,
   }),
   kindOf: ({ cId }) => String(cId),
   columns: [
@@ -54,7 +63,9 @@ export const casingTransfer: Transfer<ShownCasing, CasingCode> = {
   ],
   async scanned(text) {
     const number = TranslateCasingBarcode(text)
-    return free => free.find(casing => Number(casing.casingBarcode) === number) ?? free.find(casing => Number(casing.casingBarcodeId) === number)
+    return free =>
+      free.find(casing => Number(casing.casingBarcode) === number) ??
+      free.find(casing => Number(casing.casingBarcodeId) === number)
   },
   unknown: () => 'Casing Not Found',
   fields: [
@@ -63,8 +74,13 @@ export const casingTransfer: Transfer<ShownCasing, CasingCode> = {
     { name: 'transfer_input_fleet', label: 'Fleet Name:', placeholder: 'Fleet Name' },
   ],
   incomplete: 'A Stock Code, Serial Number, and Fleet Name must be provided.',
-  typed: (code, serial, fleet) => free => free.find(casing =>
-    casing.casingStockCode === code && casing.casingSerialNumber === serial && casing.fleetName.toUpperCase().includes(fleet)),
+  typed: (code, serial, fleet) => free =>
+    free.find(
+      casing =>
+        casing.casingStockCode === code &&
+        casing.casingSerialNumber === serial &&
+        casing.fleetName.toUpperCase().includes(fleet),
+    ),
   otherDepot: 'DEPOT DIFFERENT',
   itemOfOtherDepot: 'DEPOT DIFFERENT',
 }
@@ -74,8 +90,14 @@ export const stockTransfer: Transfer<VanStockItem, StockCode> = {
   goods: stockGoods,
   readFree: () => GetUnassignedVehicleStock(),
   codeOf: item => ({
-    iId: Number(item.itemId), sId: Number(item.stockId), uId: Number(item.uniqueId), sT: item.stockType,
-    sC: item.stockCode, sD: item.stockLongDescription, bC: item.barcode, dId: ownDepot(),
+    iId: Number(item.itemId),
+    sId: Number(item.stockId),
+    uId: Number(item.uniqueId),
+    sT: item.stockType,
+    sC: item.stockCode,
+    sD: item.stockLongDescription,
+    bC: item.barcode,
+    dId: ownDepot(),
   }),
   kindOf: ({ sC }) => String(sC),
   columns: [

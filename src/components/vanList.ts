@@ -5,7 +5,11 @@ import { useList } from './list'
 import type { Screen } from './screen'
 
 /** What the van carries, or is to fetch: what the device knows shows at once, and what the warehouse has takes its place when it comes. */
-export function useVanList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>, bring: () => Promise<string | null> = ReloadVan) {
+export function useVanList<Row>(
+  screen: Pick<Screen, 'name'>,
+  read: () => Promise<readonly Row[]>,
+  bring: () => Promise<string | null> = ReloadVan,
+) {
   const list = useList(screen, read)
   const reloads = ref(0)
 

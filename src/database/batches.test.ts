@@ -10,10 +10,17 @@ const insert = (id: number) => database.insertInto('cache_tyrebranddata').values
 const count = async () => (await rows('select count(*) from cache_tyrebranddata'))[0]![0]
 
 test('a failing statement undoes the batch and is named in the log alone', async () => {
-  await expect(SqliteBatchTransaction([insert(1), insert(2), insert(1), insert(3)])).rejects.toMatchObject({ shown: false })
+  await expect(SqliteBatchTransaction([insert(1), insert(2), insert(1), insert(3)])).rejects.toMatchObject({
+    shown: false,
+  })
   expect(await count()).toBe(0)
   expect(await rows('select location, description, details, errorcode from log')).toEqual([
-    ['SqliteBatchTransaction', 'Batch transaction query failed', expect.stringMatching(/^%22Failed transaction 2\|   Query: insert into .* \[1,/), 201],
+    [
+      'SqliteBatchTransaction',
+      'Batch transaction query failed',
+      expect.stringMatching(/^%22Failed transaction 2\|   Query: insert into .* \[1,/),
+      201,
+    ],
   ])
   expect(prompts).toEqual([])
 })
@@ -30,7 +37,13 @@ test.each([
   expect(seen).toEqual(shown.map(text => `Brands ${text}`))
 })
 
-test.each([[1, 1], [499, 1], [500, 2], [998, 2], [999, 3]])('%i rows go in %i statements', async (length, statements) => {
+test.each([
+  [1, 1],
+  [499, 1],
+  [500, 2],
+  [998, 2],
+  [999, 3],
+])('%i rows go in %i statements', async (length, statements) => {
   const list = Array.from({ length }, (_, id) => [id, id % 2 ? null : `${id}`])
   const batch = insertRows('insert', 'cache_tyrebranddata', ['id', 'name'], list)
   expect(batch).toHaveLength(statements)
@@ -40,8 +53,10 @@ test.each([[1, 1], [499, 1], [500, 2], [998, 2], [999, 3]])('%i rows go in %i st
 
 test('rows keep the class of their values', async () => {
   const time = Date.UTC(2026, 11, 22)
-  await SqliteBatchTransaction(insertRows('insert or replace', 'jobs', ['id', 'starteddate', 'mileage', 'location'], [['7', time, 1.5, null]]))
-  expect(await rows('select typeof(id), starteddate, typeof(starteddate), typeof(mileage), location from jobs')).toEqual([
-    ['text', time, 'integer', 'real', null],
-  ])
+  await SqliteBatchTransaction(
+    insertRows('insert or replace', 'jobs', ['id', 'starteddate', 'mileage', 'location'], [['7', time, 1.5, null]]),
+  )
+  expect(
+    await rows('select typeof(id), starteddate, typeof(starteddate), typeof(mileage), location from jobs'),
+  ).toEqual([['text', time, 'integer', 'real', null]])
 })

@@ -17,7 +17,12 @@ interface Progress {
   rowless?: number
 }
 
-async function runBatch(statements: Iterable<CompiledQuery>, location: string, on: Queries, done: (position: number) => void) {
+async function runBatch(
+  statements: Iterable<CompiledQuery>,
+  location: string,
+  on: Queries,
+  done: (position: number) => void,
+) {
   await transaction(async tx => {
     let position = 0
     for (const query of statements) {
@@ -57,12 +62,18 @@ type Columns<Name extends TableName> = readonly (keyof (typeof schema)[Name]['co
 type Rows = readonly (readonly (string | number | null)[])[]
 
 /** Makes inserts of rows given as lists of values in the order of the columns: one JSON parameter, whatever their number. */
-export function inserter<Name extends TableName>(verb: Verb, table: Name, columns: Columns<Name>): (rows: Rows) => CompiledQuery {
+export function inserter<Name extends TableName>(
+  verb: Verb,
+  table: Name,
+  columns: Columns<Name>,
+): (rows: Rows) => CompiledQuery {
   const names = sql.join(columns.map(column => sql.ref(column)))
   const values = sql.join(columns.map((_, place) => sql`value->>${sql.lit(place)}`))
   // Each row is read once, into binary: its text would be read again for every column.
   const insert = sql`${sql.raw(verb)} into ${sql.table(table)} (${names})
-    with list as materialized (select jsonb(value) as value from json_each(${'[]'})) select ${values} from list`.compile(database)
+    with list as materialized (select jsonb(value) as value from json_each(${'[]'})) select ${values} from list`.compile(
+    database,
+  )
   return rows => ({
     ...insert,
     /** Read when the statement has its turn: till then ids can be replaced. */
@@ -72,5 +83,9 @@ export function inserter<Name extends TableName>(verb: Verb, table: Name, column
   })
 }
 
-export const insertRows = <Name extends TableName>(verb: Verb, table: Name, columns: Columns<Name>, rows: Rows): CompiledQuery[] =>
-  Array.from(inGroups(rows), inserter(verb, table, columns))
+export const insertRows = <Name extends TableName>(
+  verb: Verb,
+  table: Name,
+  columns: Columns<Name>,
+  rows: Rows,
+): CompiledQuery[] => Array.from(inGroups(rows), inserter(verb, table, columns))

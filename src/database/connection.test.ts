@@ -42,7 +42,9 @@ test('what fails behind a commit leaves the rows reported as stored, and the res
   const next = vi.fn()
   await transaction(async tx => {
     await tx.insertInto('jobs').values({ id: '1' }).execute()
-    whenCommitted(() => { throw new Error('Oh') })
+    whenCommitted(() => {
+      throw new Error('Oh')
+    })
     whenCommitted(next)
   })
   expect([await rows('select id from jobs'), next.mock.calls.length, report.mock.calls.length]).toEqual([[['1']], 1, 1])
@@ -58,7 +60,14 @@ test('nothing is committed of a transaction that a full disk has undone', async 
   await rows('pragma max_page_count = 1')
   const work = transaction(async tx => {
     await tx.insertInto('jobs').values({ id: 'before' }).execute()
-    await transaction(inner => inner.insertInto('photos').values({ image: 'x'.repeat(1e6) }).execute(), tx).catch(() => {})
+    await transaction(
+      inner =>
+        inner
+          .insertInto('photos')
+          .values({ image: 'x'.repeat(1e6) })
+          .execute(),
+      tx,
+    ).catch(() => {})
     await tx.insertInto('jobs').values({ id: 'after' }).execute()
   })
   await expect(work).rejects.toThrow('The transaction has been undone')
@@ -74,7 +83,9 @@ test('what waits inside a transaction for its end is given up, and the next goes
     await tx.insertInto('jobs').values({ id: 'a' }).execute()
     await database.selectFrom('photos').selectAll().execute()
   })
-  const failed = expect(stuck).rejects.toThrow(/Waited too long: select .*"photos"\nbehind: the transaction that last ran insert/)
+  const failed = expect(stuck).rejects.toThrow(
+    /Waited too long: select .*"photos"\nbehind: the transaction that last ran insert/,
+  )
   await vi.advanceTimersByTimeAsync(4000)
   vi.useRealTimers()
   await failed

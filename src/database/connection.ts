@@ -1,6 +1,12 @@
 import {
-  Kysely, sql, SqliteAdapter, SqliteIntrospector, SqliteQueryCompiler,
-  type CompiledQuery, type DatabaseConnection, type QueryResult,
+  Kysely,
+  sql,
+  SqliteAdapter,
+  SqliteIntrospector,
+  SqliteQueryCompiler,
+  type CompiledQuery,
+  type DatabaseConnection,
+  type QueryResult,
 } from 'kysely'
 import type { Engine } from './engine'
 import { forgetIds, presentValues } from './presentIds'

@@ -13,7 +13,11 @@ test('a new database has every table, and rows only in three', async () => {
     const [[count]] = (await rows(`select count(*) from "${table}"`)) as [[number]]
     if (count) filled.push([table, count])
   }
-  expect(filled).toEqual([['cache_lastupdated', 11], ['tabletdetails', 3], ['settings', 7]])
+  expect(filled).toEqual([
+    ['cache_lastupdated', 11],
+    ['tabletdetails', 3],
+    ['settings', 7],
+  ])
   expect(await rows(`select id, value from tabletdetails where id <> 'databaselastupdated'`)).toEqual([
     ['initialdatacachecomplete', 'false'],
     ['databaseversion', build.CURRENT_VERSION],
@@ -29,7 +33,9 @@ test('values keep their class, and keys and defaults are the declared ones', asy
   await rows(`insert into workitems (jobid) values ('12')`)
   expect(await rows(`select id, CreateFollowupWork from workitems`)).toEqual([[1, 'false']])
   await rows(`insert into livestock_transactions (itemId) values (5)`)
-  expect(await rows(`select quantity, sent, transactionCount from livestock_transactions`)).toEqual([[1, 'false', null]])
+  expect(await rows(`select quantity, sent, transactionCount from livestock_transactions`)).toEqual([
+    [1, 'false', null],
+  ])
   await expect(rows(`insert into cache_casings (itemId) values (1), (1)`)).rejects.toThrow(/UNIQUE/)
 })
 

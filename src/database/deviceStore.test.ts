@@ -4,8 +4,10 @@ import { device } from '@/device/stores'
 import { KeepDeviceStore } from './deviceStore'
 
 const van = () => [device.get('currentVehicleReg'), device.get('wmsCurrentTransactionCount')]
-const kept = () => vi.waitFor(async () =>
-  expect(await rows(`select value from tabletdetails where id = 'changes'`)).toEqual([[device.get('changes')]]))
+const kept = () =>
+  vi.waitFor(async () =>
+    expect(await rows(`select value from tabletdetails where id = 'changes'`)).toEqual([[device.get('changes')]]),
+  )
 
 /** What the browser has on disk when the device dies. */
 let disk: Record<string, string>

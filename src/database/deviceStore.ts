@@ -5,9 +5,18 @@ import { all, run } from './query'
 
 /** All of it each time: a write that failed is made up for by the next. A key that was removed is kept without a value. */
 const write = () =>
-  void run(database.insertInto('tabletdetails').orReplace().values(deviceKeys.map(id => ({ id, value: device.get(id) }))), {
-    location: 'KeepDeviceStore', description: 'Failed to keep the device store', code: 202, details: message,
-  }).catch(() => {})
+  void run(
+    database
+      .insertInto('tabletdetails')
+      .orReplace()
+      .values(deviceKeys.map(id => ({ id, value: device.get(id) }))),
+    {
+      location: 'KeepDeviceStore',
+      description: 'Failed to keep the device store',
+      code: 202,
+      details: message,
+    },
+  ).catch(() => {})
 
 function follow(key: DeviceKey) {
   if (key === 'changes') return
@@ -20,8 +29,10 @@ function follow(key: DeviceKey) {
  * the changes: at the next start the one that has more of them holds.
  */
 export async function KeepDeviceStore() {
-  const rows = await all(database.selectFrom('tabletdetails').selectAll().where('id', 'in', deviceKeys),
-    failure('KeepDeviceStore', 'Failed to read the device store', 203))
+  const rows = await all(
+    database.selectFrom('tabletdetails').selectAll().where('id', 'in', deviceKeys),
+    failure('KeepDeviceStore', 'Failed to read the device store', 203),
+  )
   const kept = new Map(rows.map(({ id, value }) => [id, value === null ? null : String(value)]))
   // A database of an earlier version has no count, and keeps only what the browser may have lost.
   const isCounted = kept.has('changes')

@@ -20,8 +20,15 @@ interface Autocommit {
   sqlite3_get_autocommit(open: Database): number
 }
 
-export function execute(sqlite3: Sqlite3Static, open: Database, sql: string, parameters: readonly unknown[], inside = false): Answer {
-  if (inside && (sqlite3.capi as unknown as Autocommit).sqlite3_get_autocommit(open)) throw new Error('The transaction has been undone')
+export function execute(
+  sqlite3: Sqlite3Static,
+  open: Database,
+  sql: string,
+  parameters: readonly unknown[],
+  inside = false,
+): Answer {
+  if (inside && (sqlite3.capi as unknown as Autocommit).sqlite3_get_autocommit(open))
+    throw new Error('The transaction has been undone')
   const rows: Answer['rows'] = []
   const before = open.changes(true)
   open.exec({

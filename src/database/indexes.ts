@@ -5,19 +5,59 @@ import { raw, run } from './query'
 import type { schema, TableName } from './schema/schema'
 
 /** Built after the first download; from then on SQLite keeps it. */
-const index = <Name extends TableName>(
-  name: string,
-  table: Name,
-  column: keyof (typeof schema)[Name]['columns'] & string,
-  location: string,
-  told: string,
-) => (on: Queries = database) =>
-  run(raw(sql`create index if not exists ${sql.ref(name)} on ${sql.table(table)} (${sql.ref(column)})`, on),
-    failure(location, `Failed to create ${told} table`, 205))
+const index =
+  <Name extends TableName>(
+    name: string,
+    table: Name,
+    column: keyof (typeof schema)[Name]['columns'] & string,
+    location: string,
+    told: string,
+  ) =>
+  (on: Queries = database) =>
+    run(
+      raw(sql`create index if not exists ${sql.ref(name)} on ${sql.table(table)} (${sql.ref(column)})`, on),
+      failure(location, `Failed to create ${told} table`, 205),
+    )
 
-export const CreateIndex_FleetName = index('index_fleetname', 'cache_fleetdata', 'name', 'CreateIndex_FleetName', 'name index on fleet')
-export const CreateIndex_VehicleVRM = index('index_vrm', 'cache_vehicledata', 'vrm', 'CreateIndex_VehicleVRM', 'vrm index on vehicle')
-export const CreateIndex_SizeDescription = index('index_size', 'cache_tyresizedata', 'size', 'CreateIndex_SizeDescription', 'description index on size')
-export const CreateIndex_SizeKey_2 = index('index_sizekey2', 'cache_tyresizedata', 'sizekey_2', 'CreateIndex_SizeKey_2', 'sizekey_2 index on size')
-export const CreateIndex_BrandName = index('index_brandname', 'cache_tyrebranddata', 'name', 'CreateIndex_BrandName', 'name index on brand')
-export const CreateIndex_PatternCombinedName = index('index_pattern_combined', 'cache_tyrepatterndata', 'pattern_combined', 'CreateIndex_PatternName', 'name index on pattern')
+export const CreateIndex_FleetName = index(
+  'index_fleetname',
+  'cache_fleetdata',
+  'name',
+  'CreateIndex_FleetName',
+  'name index on fleet',
+)
+export const CreateIndex_VehicleVRM = index(
+  'index_vrm',
+  'cache_vehicledata',
+  'vrm',
+  'CreateIndex_VehicleVRM',
+  'vrm index on vehicle',
+)
+export const CreateIndex_SizeDescription = index(
+  'index_size',
+  'cache_tyresizedata',
+  'size',
+  'CreateIndex_SizeDescription',
+  'description index on size',
+)
+export const CreateIndex_SizeKey_2 = index(
+  'index_sizekey2',
+  'cache_tyresizedata',
+  'sizekey_2',
+  'CreateIndex_SizeKey_2',
+  'sizekey_2 index on size',
+)
+export const CreateIndex_BrandName = index(
+  'index_brandname',
+  'cache_tyrebranddata',
+  'name',
+  'CreateIndex_BrandName',
+  'name index on brand',
+)
+export const CreateIndex_PatternCombinedName = index(
+  'index_pattern_combined',
+  'cache_tyrepatterndata',
+  'pattern_combined',
+  'CreateIndex_PatternName',
+  'name index on pattern',
+)

@@ -18,16 +18,19 @@ interface LogEntry {
 export async function CreateLogEntry(entry: LogEntry, on: Queries = database): Promise<void> {
   const { file, location, description, details = '', code, isError = true, isApiCall = false } = entry
   try {
-    await on.insertInto('log').values({
-      datetime: Date.now(),
-      file,
-      location,
-      iserror: flagOf(isError),
-      isapicall: flagOf(isApiCall),
-      description,
-      details: encodeText(JSON.stringify(details)),
-      errorcode: code,
-    }).execute()
+    await on
+      .insertInto('log')
+      .values({
+        datetime: Date.now(),
+        file,
+        location,
+        iserror: flagOf(isError),
+        isapicall: flagOf(isApiCall),
+        description,
+        details: encodeText(JSON.stringify(details)),
+        errorcode: code,
+      })
+      .execute()
   } catch {
     if (isOpen()) void alert('Failed to create log entry')
   }
@@ -39,7 +42,11 @@ export const logInfo = (entry: Omit<LogEntry, 'code' | 'isError'>, on?: Queries)
 
 /** Someone has been told: the log, and the person too where `shown` is set. */
 export class Reported extends Error {
-  constructor(description: string, readonly shown = false, cause?: unknown) {
+  constructor(
+    description: string,
+    readonly shown = false,
+    cause?: unknown,
+  ) {
     super(description, { cause })
   }
 }
@@ -73,10 +80,20 @@ export function statement(error: unknown): string {
 export const timedStatement = (error: unknown) => `Time Stamp = ${localDateTimeText()}|   Query: ${statement(error)}`
 
 /** Of a statement. Without a file the entry names the common one. */
-export const failure = (location: string, description: string, code: number, file?: string): Failure => ({ file, location, description, code })
+export const failure = (location: string, description: string, code: number, file?: string): Failure => ({
+  file,
+  location,
+  description,
+  code,
+})
 
 /** The same with the time before the statement. */
-export const timedFailure = (location: string, description: string): Failure => ({ location, description, code: 205, details: timedStatement })
+export const timedFailure = (location: string, description: string): Failure => ({
+  location,
+  description,
+  code: 205,
+  details: timedStatement,
+})
 
 export function timedFault(error: unknown): string {
   const { message, stack } = error as Error
@@ -101,8 +118,15 @@ const newestKept = 5000
 
 export async function DeleteLogEntries_LimitToThousand(on: Queries = database) {
   try {
-    await on.deleteFrom('log').where('id', 'not in', on.selectFrom('log').select('id').orderBy('datetime', 'desc').limit(newestKept)).execute()
+    await on
+      .deleteFrom('log')
+      .where('id', 'not in', on.selectFrom('log').select('id').orderBy('datetime', 'desc').limit(newestKept))
+      .execute()
   } catch (error) {
-    throw reported(error, { location: 'DeleteLogEntries_LimitToThousand', description: 'Failed to clear down log files', code: 204 })
+    throw reported(error, {
+      location: 'DeleteLogEntries_LimitToThousand',
+      description: 'Failed to clear down log files',
+      code: 204,
+    })
   }
 }

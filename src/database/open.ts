@@ -49,7 +49,9 @@ const databaseWorker = () => new Worker(new URL('./worker.ts', import.meta.url),
 function channelTo(worker: Worker) {
   const waiting = new Map<number, { resolve: (answer: Answer) => void; reject: (error: Error) => void }>()
   let last = 0
-  worker.onmessage = ({ data: { id, answer, error } }: MessageEvent<{ id: number; answer: Answer; error?: string }>) => {
+  worker.onmessage = ({
+    data: { id, answer, error },
+  }: MessageEvent<{ id: number; answer: Answer; error?: string }>) => {
     const asked = waiting.get(id)
     waiting.delete(id)
     if (error === undefined) asked?.resolve(answer)
@@ -92,10 +94,11 @@ async function open(newWorker: () => Worker) {
   })
   const run = await start(newWorker)
   useEngine({
-    run: (...statement) => run(...statement).catch((error: unknown) => {
-      void lookForFiles()
-      throw error
-    }),
+    run: (...statement) =>
+      run(...statement).catch((error: unknown) => {
+        void lookForFiles()
+        throw error
+      }),
   })
   // What is not persistent the browser may clear when space is short. Some ask the person: nothing waits for that.
   void navigator.storage.persist().catch(() => {})

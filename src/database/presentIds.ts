@@ -1,4 +1,10 @@
-import { SqliteQueryCompiler, type CompiledQuery, type InsertQueryNode, type OperationNode, type ValuesNode } from 'kysely'
+import {
+  SqliteQueryCompiler,
+  type CompiledQuery,
+  type InsertQueryNode,
+  type OperationNode,
+  type ValuesNode,
+} from 'kysely'
 import { schema, tableNames, type TableName } from './schema/schema'
 
 /** A column that holds ids. */
@@ -33,7 +39,9 @@ function presentId(value: unknown, column: string, isIn: (table: TableName) => b
   return value
 }
 
-const columnNames = new Set(tableNames.flatMap(table => Object.keys(schema[table].columns)).map(name => name.toLowerCase()))
+const columnNames = new Set(
+  tableNames.flatMap(table => Object.keys(schema[table].columns)).map(name => name.toLowerCase()),
+)
 
 /** Goes through a statement as it is written: a value belongs to the column that is named last before it. */
 class ValueReader extends SqliteQueryCompiler {
@@ -71,14 +79,24 @@ class ValueReader extends SqliteQueryCompiler {
  */
 export function presentValues({ sql, parameters, query, queryId }: CompiledQuery): readonly unknown[] {
   if (oldIdStays && replaced.size) {
-    for (const value of parameters) for (const id of replaced.keys()) if (String(value).includes(`["${String(id)}"`)) oldIdStays(id, 'a list')
+    for (const value of parameters)
+      for (const id of replaced.keys()) if (String(value).includes(`["${String(id)}"`)) oldIdStays(id, 'a list')
   }
   if (!parameters.some(value => replaced.has(value))) return parameters
   const names = (table: TableName) => new RegExp(`\\b${table}\\b`).test(sql)
-  const present = new ValueReader((value, column) => presentId(value, column, names)).compileQuery(query, queryId).parameters
+  const present = new ValueReader((value, column) => presentId(value, column, names)).compileQuery(
+    query,
+    queryId,
+  ).parameters
   return present.length === parameters.length ? present : parameters
 }
 
 /** The same for rows given as lists of values. */
-export const presentRows = <Row extends readonly unknown[]>(table: TableName, columns: readonly string[], rows: readonly Row[]) =>
-  replaced.size ? rows.map(row => row.map((value, place) => presentId(value, columns[place]!, name => name === table))) : rows
+export const presentRows = <Row extends readonly unknown[]>(
+  table: TableName,
+  columns: readonly string[],
+  rows: readonly Row[],
+) =>
+  replaced.size
+    ? rows.map(row => row.map((value, place) => presentId(value, columns[place]!, name => name === table)))
+    : rows

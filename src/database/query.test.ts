@@ -15,8 +15,10 @@ test.each([
   ['åkeri väst', ['ÅKERI VÄST'], ['ÅKERI VÄST']],
   ['straße', ['Straße 7'], ['Straße 7']],
 ])('%j is found as it was typed, in whatever capitals', async (typed, containing, beginning) => {
-  for (const [id, name] of names.entries()) await rows('insert into cache_fleetdata (id, fullname) values (?, ?)', id, name)
+  for (const [id, name] of names.entries())
+    await rows('insert into cache_fleetdata (id, fullname) values (?, ?)', id, name)
   const fleets = database.selectFrom('cache_fleetdata').select('fullname')
-  const found = async (search: typeof contains) => (await fleets.where(search('fullname', typed)).execute()).map(({ fullname }) => fullname)
+  const found = async (search: typeof contains) =>
+    (await fleets.where(search('fullname', typed)).execute()).map(({ fullname }) => fullname)
   expect([await found(contains), await found(beginsWith)]).toEqual([containing, beginning])
 })

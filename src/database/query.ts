@@ -22,7 +22,9 @@ export async function one<Row>(query: Query<Row>, failure: Failure): Promise<Row
 }
 
 const decoded = <Row extends object>(row: Row) =>
-  Object.fromEntries(Object.entries(row).map(([column, value]) => [column, typeof value === 'string' ? decodeText(value) : value])) as Row
+  Object.fromEntries(
+    Object.entries(row).map(([column, value]) => [column, typeof value === 'string' ? decodeText(value) : value]),
+  ) as Row
 
 /** For screens: the rows with their quotes. */
 export const allDecoded = async <Row extends object>(query: Query<Row>, failure: Failure): Promise<Row[]> =>
@@ -42,7 +44,10 @@ export async function run(query: Query<unknown>, failure: Failure): Promise<void
 }
 
 export async function count(table: TableName, failure: Failure, on: Queries, which = sql`true`): Promise<number> {
-  const row = await one(raw(sql<{ count: number }>`select count(*) as count from ${sql.table(table)} where ${which}`, on), failure)
+  const row = await one(
+    raw(sql<{ count: number }>`select count(*) as count from ${sql.table(table)} where ${which}`, on),
+    failure,
+  )
   return row!.count
 }
 
@@ -58,7 +63,10 @@ export interface Choice {
 function placeOf(column: string, typed: string) {
   // SQLite's own capitals are those of a to z.
   const others = [...new Set(typed.toLowerCase())].filter(letter => letter > '\x7f')
-  const stored = others.reduce((text, letter) => sql`replace(${text}, ${letter}, ${letter.toUpperCase()})`, sql`upper(${sql.ref(column)})`)
+  const stored = others.reduce(
+    (text, letter) => sql`replace(${text}, ${letter}, ${letter.toUpperCase()})`,
+    sql`upper(${sql.ref(column)})`,
+  )
   return sql`instr(${stored}, ${encodeText(typed).toUpperCase()})`
 }
 

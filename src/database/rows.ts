@@ -30,14 +30,22 @@ export function words(value: unknown): string {
 /** As the server sends it; no value is the text "null". */
 export const asSent = (value: string | number | boolean | null | undefined) => String(value ?? null)
 
-export const wordsOr = <Other>(value: unknown, other: Other) => (value === null || value === undefined ? other : words(value))
+export const wordsOr = <Other>(value: unknown, other: Other) =>
+  value === null || value === undefined ? other : words(value)
 
 const noRow = (location: string): Failure => ({
-  location, description: 'Failed to generate SQL query', code: 100, details: timedFault,
+  location,
+  description: 'Failed to generate SQL query',
+  code: 100,
+  details: timedFault,
 })
 
 /** A record that is no row is left out and logged. */
-export function rowsOf<Record>(records: readonly Record[], row: (record: Record) => Values, failure: Failure | string): Values[] {
+export function rowsOf<Record>(
+  records: readonly Record[],
+  row: (record: Record) => Values,
+  failure: Failure | string,
+): Values[] {
   const faults: unknown[] = []
   const rows = records.flatMap(record => {
     try {
@@ -56,18 +64,32 @@ export function rowsOf<Record>(records: readonly Record[], row: (record: Record)
 }
 
 /** For a write that empties the table first: records that all are no rows must not leave it empty. */
-export function rowsInPlace<Record>(records: readonly Record[], row: (record: Record) => Values, location: string): Values[] {
+export function rowsInPlace<Record>(
+  records: readonly Record[],
+  row: (record: Record) => Values,
+  location: string,
+): Values[] {
   const rows = rowsOf(records, row, location)
   if (records.length && !rows.length) throw new Reported('No record could be read')
   return rows
 }
 
 /** Of records that the server lists twice the later holds, and the log is told. */
-export function latest<Record>(records: readonly Record[], key: (record: Record) => unknown, location: string): Record[] {
+export function latest<Record>(
+  records: readonly Record[],
+  key: (record: Record) => unknown,
+  location: string,
+): Record[] {
   const held = new Map<unknown, Record>()
   for (const record of records) held.set(key(record), record)
   const leftOut = records.length - held.size
-  if (leftOut) void logInfo({ file: 'datacommon', location, description: 'The server listed records twice', details: `Records left out: ${leftOut}` })
+  if (leftOut)
+    void logInfo({
+      file: 'datacommon',
+      location,
+      description: 'The server listed records twice',
+      details: `Records left out: ${leftOut}`,
+    })
   return [...held.values()]
 }
 
@@ -76,7 +98,9 @@ const latestRows = (table: TableName, columns: readonly string[], rows: Values[]
   columns[0] === Object.keys(schema[table].columns)[0] ? latest(rows, ([key]) => key, location) : rows
 
 export const clearTable = (table: TableName, needed?: RawBuilder<boolean>): CompiledQuery =>
-  (needed ? sql`delete from ${sql.table(table)} where not ${needed}` : sql`delete from ${sql.table(table)}`).compile(database)
+  (needed ? sql`delete from ${sql.table(table)} where not ${needed}` : sql`delete from ${sql.table(table)}`).compile(
+    database,
+  )
 
 interface DatedList<Name extends TableName & DatedTable, Record> extends List<Name, Record> {
   location: string
@@ -92,7 +116,16 @@ interface DatedList<Name extends TableName & DatedTable, Record> extends List<Na
  * Where nothing comes, nothing is touched.
  */
 export const datedWriter =
-  <Name extends TableName & DatedTable, Record>({ table, columns, row, location, label, pull, indexes, needed }: DatedList<Name, Record>) =>
+  <Name extends TableName & DatedTable, Record>({
+    table,
+    columns,
+    row,
+    location,
+    label,
+    pull,
+    indexes,
+    needed,
+  }: DatedList<Name, Record>) =>
   async (lastUpdated: number, completeRefresh: boolean) => {
     // What the server changes meanwhile belongs to the next time.
     const asked = Date.now()
@@ -101,7 +134,10 @@ export const datedWriter =
     const rows = (completeRefresh ? rowsInPlace : rowsOf)(records, row, location)
     if (!rows.length) return
     const inserts = insertRows('insert or replace', table, columns, latestRows(table, columns, rows, location))
-    await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table, needed)] : []), ...inserts], { label, total: records.length })
+    await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table, needed)] : []), ...inserts], {
+      label,
+      total: records.length,
+    })
     for (const index of indexes) await index()
     // Last: without it all of this is done again.
     await UpdateCache_UpdateLastUpdatedDate(asked, table)
@@ -118,7 +154,15 @@ interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
 
 /** Replaces the whole table, in the order of the records, or leaves it as it was. */
 export const wholeWriter =
-  <Name extends TableName, Record>({ table, columns, row, location, undeleted, unstored, label }: WholeList<Name, Record>) =>
+  <Name extends TableName, Record>({
+    table,
+    columns,
+    row,
+    location,
+    undeleted,
+    unstored,
+    label,
+  }: WholeList<Name, Record>) =>
   (records: readonly Record[], on: Queries = database) =>
     transaction(async tx => {
       const rows = latestRows(table, columns, rowsInPlace(records, row, location), location)
@@ -148,6 +192,9 @@ export async function deleteRows(table: TableName, column: string, ids: readonly
 
 export async function DeleteAllFromCacheTable_ForTableName(clear: boolean, table: TableName, on: Queries = database) {
   if (!clear) return
-  await storeRows([clearTable(table)],
-    failure('DeleteAllFromCacheTable_ForTableName', `Failed to clear ${table} cache table`, 204), on)
+  await storeRows(
+    [clearTable(table)],
+    failure('DeleteAllFromCacheTable_ForTableName', `Failed to clear ${table} cache table`, 204),
+    on,
+  )
 }

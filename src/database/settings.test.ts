@@ -1,11 +1,16 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import {
-  UpdateCache_GetLastDeletedDate, UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate,
+  UpdateCache_GetLastDeletedDate,
+  UpdateCache_GetLastUpdatedDate,
+  UpdateCache_UpdateLastDeletedDate,
   UpdateCache_UpdateLastUpdatedDate,
 } from './dating'
 import {
-  GetTabletDetailValue_ForDetailName, GetTabletSetting, UpdateTabletDetailValue_ForDetailsName, UpdateTabletSetting,
+  GetTabletDetailValue_ForDetailName,
+  GetTabletSetting,
+  UpdateTabletDetailValue_ForDetailsName,
+  UpdateTabletSetting,
 } from './settings'
 
 test('settings are read and changed; one whose row is gone gets it anew', async () => {

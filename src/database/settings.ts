@@ -26,23 +26,39 @@ type DetailName =
   | 'syncstatus_synced'
 
 export async function GetTabletSetting(setting: SettingName, on: Queries = database): Promise<string | null> {
-  const row = await one(on.selectFrom('settings').select('value').where('id', '=', setting),
-    failure('GetTabletSetting', `Failed to retrive setting ${setting}`, 203))
+  const row = await one(
+    on.selectFrom('settings').select('value').where('id', '=', setting),
+    failure('GetTabletSetting', `Failed to retrive setting ${setting}`, 203),
+  )
   return row?.value ?? null
 }
 
 /** One whose row is gone gets it anew. */
 export const UpdateTabletSetting = (setting: SettingName, newValue: string | boolean, on: Queries = database) =>
-  run(on.insertInto('settings').orReplace().values({ id: setting, value: String(newValue) }),
-    failure('SetSetting', `Failed to update setting ${setting}`, 202))
+  run(
+    on
+      .insertInto('settings')
+      .orReplace()
+      .values({ id: setting, value: String(newValue) }),
+    failure('SetSetting', `Failed to update setting ${setting}`, 202),
+  )
 
-export async function GetTabletDetailValue_ForDetailName(detail: DetailName, on: Queries = database): Promise<string | number | null> {
-  const row = await one(on.selectFrom('tabletdetails').select('value').where('id', '=', detail),
-    failure('GetTabletDetailValue_ForDetailName', `Failed to get value for tablet detail: ${detail}`, 203))
+export async function GetTabletDetailValue_ForDetailName(
+  detail: DetailName,
+  on: Queries = database,
+): Promise<string | number | null> {
+  const row = await one(
+    on.selectFrom('tabletdetails').select('value').where('id', '=', detail),
+    failure('GetTabletDetailValue_ForDetailName', `Failed to get value for tablet detail: ${detail}`, 203),
+  )
   return row?.value ?? null
 }
 
-export const UpdateTabletDetailValue_ForDetailsName = (detail: DetailName, newValue: string | number, on: Queries = database) =>
+export const UpdateTabletDetailValue_ForDetailsName = (
+  detail: DetailName,
+  newValue: string | number,
+  on: Queries = database,
+) =>
   run(on.updateTable('tabletdetails').set({ value: newValue }).where('id', '=', detail), {
     location: 'UpdateTabletDetailValue_ForDetailsName',
     description: `Failed to update tablet detail '${detail}'`,
@@ -50,8 +66,17 @@ export const UpdateTabletDetailValue_ForDetailsName = (detail: DetailName, newVa
     details: error => `${statement(error)}\n\n New Value: ${newValue}`,
   })
 
-const syncStatus = (detail: 'syncstatus_synced' | 'syncstatus_lastsynced', value: string | number, location: string, told: string, on: Queries) =>
-  run(on.insertInto('tabletdetails').orReplace().values({ id: detail, value }), failure(location, `Failed to update ${told}`, 202))
+const syncStatus = (
+  detail: 'syncstatus_synced' | 'syncstatus_lastsynced',
+  value: string | number,
+  location: string,
+  told: string,
+  on: Queries,
+) =>
+  run(
+    on.insertInto('tabletdetails').orReplace().values({ id: detail, value }),
+    failure(location, `Failed to update ${told}`, 202),
+  )
 
 /** Synced where nothing waits to be uploaded. */
 export const UpdateTabletSyncedStatus = (synced: boolean, on: Queries = database) =>
@@ -68,9 +93,13 @@ export async function SettingsTableInitialSetup() {
 
 /** The version marks the creation as ended, so nothing is written after it. */
 export async function TabletDetailsInitialSetup() {
-  await database.insertInto('tabletdetails').orReplace().values([
-    { id: 'databaselastupdated', value: Date.now() },
-    { id: 'initialdatacachecomplete', value: 'false' },
-    { id: 'databaseversion', value: build.CURRENT_VERSION },
-  ]).execute()
+  await database
+    .insertInto('tabletdetails')
+    .orReplace()
+    .values([
+      { id: 'databaselastupdated', value: Date.now() },
+      { id: 'initialdatacachecomplete', value: 'false' },
+      { id: 'databaseversion', value: build.CURRENT_VERSION },
+    ])
+    .execute()
 }

@@ -17,7 +17,8 @@ export async function completeTable(name: TableName, on: Queries): Promise<strin
   await sql.raw(`create table if not exists "${name}" (${declarations(table).join(', ')})`).execute(on)
   const { rows: present } = await sql<{ name: string }>`select name from pragma_table_info(${name})`.execute(on)
   const missing = Object.entries(table.columns).filter(([column]) => !present.some(({ name }) => name === column))
-  for (const [column, declared] of missing) await sql.raw(`alter table "${name}" add column ${declaration(column, declared)}`).execute(on)
+  for (const [column, declared] of missing)
+    await sql.raw(`alter table "${name}" add column ${declaration(column, declared)}`).execute(on)
   return missing.map(([column]) => column)
 }
 

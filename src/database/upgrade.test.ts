@@ -7,9 +7,19 @@ import { UpdateDatabase } from './upgrade'
 
 /** What each version brought: columns, and whole tables. Newest last. */
 const history: { versions: string; columns?: Record<string, string>; tables?: string }[] = [
-  { versions: '1.17.03.02 1.17.03.03 1.17.04.01', columns: { cache_lastupdated: 'displayname_fr displayname_se', jobs: 'totalminutesworked completeddate', cache_jobtypes: 'description_fr description_se' } },
+  {
+    versions: '1.17.03.02 1.17.03.03 1.17.04.01',
+    columns: {
+      cache_lastupdated: 'displayname_fr displayname_se',
+      jobs: 'totalminutesworked completeddate',
+      cache_jobtypes: 'description_fr description_se',
+    },
+  },
   { versions: '1.17.05.01 2.1.1.0 2.1.2.0 2.1.3.0 2.1.4.0 2.1.5.0', columns: { uploadqueue: 'vehicleid' } },
-  { versions: '2.2.1.0 2.2.2.0 2.2.3.0 2.2.4.0', columns: { cache_lastupdated: 'displayname_it', cache_jobtypes: 'description_it' } },
+  {
+    versions: '2.2.1.0 2.2.2.0 2.2.3.0 2.2.4.0',
+    columns: { cache_lastupdated: 'displayname_it', cache_jobtypes: 'description_it' },
+  },
   { versions: '2.3.1.0 2.3.2.0 2.3.3.0 2.3.5.0 2.3.5.1', columns: { queue_jobs: 'completeddate totalminutesworked' } },
   { versions: '2.5.1.0', columns: { pending_newjobs: 'jobcompositeid' } },
   {
@@ -17,50 +27,87 @@ const history: { versions: string; columns?: Record<string, string>; tables?: st
     columns: {
       jobs: 'parentjobid locationid quickinspectcomplete fullinspectcomplete isFleetAuditParent isQuickInspect isFullInspect isIndividualAudit',
       queue_jobs: 'parentjobid locationid quickinspectcomplete fullinspectcomplete isFleetAuditParent',
-      uploadqueue: 'parentjobid', pending_newjobs: 'parentjobid locationid', pending_newvehicles: 'locationid',
+      uploadqueue: 'parentjobid',
+      pending_newjobs: 'parentjobid locationid',
+      pending_newvehicles: 'locationid',
       cache_vehicledata: 'locationid lastinspected',
     },
   },
   {
     versions: '2.7.2.0 2.7.5.0 2.7.8.0 2.7.9.0 2.7.10.0 2.7.11.0 2.7.12.0',
     columns: {
-      workitems: 'TreadDepth_RegroovedTo ReTorqueTime_Original ReTorqueTime InitialTorqueTime_Original InitialTorqueTime plyrating stockcode strecord otc_ref',
-      queue_workitems: 'TreadDepth_RegroovedTo ReTorqueTime_Original ReTorqueTime InitialTorqueTime_Original InitialTorqueTime plyrating stockcode strecord otc_ref',
+      workitems:
+        'TreadDepth_RegroovedTo ReTorqueTime_Original ReTorqueTime InitialTorqueTime_Original InitialTorqueTime plyrating stockcode strecord otc_ref',
+      queue_workitems:
+        'TreadDepth_RegroovedTo ReTorqueTime_Original ReTorqueTime InitialTorqueTime_Original InitialTorqueTime plyrating stockcode strecord otc_ref',
       queue_jobs: 'vehicleid hasVehicleChanged rates_LabourCharge vehicleTypeId',
       jobs: 'originalVehicleId originalVehicleVrm hasVehicleChanged timestamp_vehicleChanged externaljobid batchnumber rates_LabourCharge vehicleTypeId',
-      photos: 'comment', queue_photos: 'comment', pending_newjobs: 'vehiclevrm',
+      photos: 'comment',
+      queue_photos: 'comment',
+      pending_newjobs: 'vehiclevrm',
     },
-    tables: 'cache_policydetails cache_statusupdates cache_statusupdatereasons cache_vehiclecheckquestions cache_vehiclecheckanswers cache_vehicletypes cache_commonbrands cache_commonsizes cache_vanstock stocktransactions',
+    tables:
+      'cache_policydetails cache_statusupdates cache_statusupdatereasons cache_vehiclecheckquestions cache_vehiclecheckanswers cache_vehicletypes cache_commonbrands cache_commonsizes cache_vanstock stocktransactions',
   },
   {
     versions: '2.8.2.0 2.8.3.0 2.8.4.0 2.8.5.0 2.8.6.0 2.8.7.0',
-    columns: { jobs: 'additionalEmailDestination', queue_jobs: 'additionalEmailDestination', workitems: 'LoadSpeedIndex CreateFollowupWork', queue_workitems: 'LoadSpeedIndex CreateFollowupWork', queue_statusupdates: 'rejectionid' },
+    columns: {
+      jobs: 'additionalEmailDestination',
+      queue_jobs: 'additionalEmailDestination',
+      workitems: 'LoadSpeedIndex CreateFollowupWork',
+      queue_workitems: 'LoadSpeedIndex CreateFollowupWork',
+      queue_statusupdates: 'rejectionid',
+    },
     tables: 'cache_rejectionreasons',
   },
-  { versions: '2.9.0.0', columns: { workitems: 'SpeedRating isObsolete', queue_workitems: 'SpeedRating isObsolete' }, tables: 'cache_otclinks' },
-  { versions: '2.9.1.0 2.9.2.0 2.9.3.0 2.9.4.0 2.9.5.0 2.9.6.0', columns: { cache_otclinks: 'ipc', cache_lastupdated: 'lastDeleted' } },
+  {
+    versions: '2.9.0.0',
+    columns: { workitems: 'SpeedRating isObsolete', queue_workitems: 'SpeedRating isObsolete' },
+    tables: 'cache_otclinks',
+  },
+  {
+    versions: '2.9.1.0 2.9.2.0 2.9.3.0 2.9.4.0 2.9.5.0 2.9.6.0',
+    columns: { cache_otclinks: 'ipc', cache_lastupdated: 'lastDeleted' },
+  },
   { versions: '2.9.7.0 2.9.8.0', columns: { photos: 'imageSource' } },
   { versions: '2.9.9.0', columns: { cache_fleetdata: 'isOnStop', workitems: 'dotCode', queue_workitems: 'dotCode' } },
   {
     versions: '2.9.10.0 2.9.11.0',
     columns: {
-      workitems: 'ExtensionTypeId WmsFitCop DamageSize DamageReason TyreCondition TyreServiceable OriginalWheelPosition PressureAfter workPriority',
-      queue_workitems: 'ExtensionTypeId WmsFitCop DamageSize DamageReason TyreCondition TyreServiceable OriginalWheelPosition PressureAfter workPriority',
-      jobs: 'transactionCount sitecondition', queue_jobs: 'transactionCount jobType sitecondition',
-      queue_statusupdates: 'transactionCount', pending_newjobs: 'transactionCount',
-      cache_vehicletypes: 'DamageSize DamageReason TyreCondition TyreServiceable loadIndex speedRating dotCode plyRating pressureAfter',
+      workitems:
+        'ExtensionTypeId WmsFitCop DamageSize DamageReason TyreCondition TyreServiceable OriginalWheelPosition PressureAfter workPriority',
+      queue_workitems:
+        'ExtensionTypeId WmsFitCop DamageSize DamageReason TyreCondition TyreServiceable OriginalWheelPosition PressureAfter workPriority',
+      jobs: 'transactionCount sitecondition',
+      queue_jobs: 'transactionCount jobType sitecondition',
+      queue_statusupdates: 'transactionCount',
+      pending_newjobs: 'transactionCount',
+      cache_vehicletypes:
+        'DamageSize DamageReason TyreCondition TyreServiceable loadIndex speedRating dotCode plyRating pressureAfter',
       cache_fleetdata: 'allowFollowupWork',
     },
-    tables: 'cache_extensions cache_vehiclestock cache_requeststock cache_jobstockdepots livestock_transactions cache_ancillarystock queue_casings cache_casings cache_casingstockids cache_wmscasingdestinations cache_ostivcustomerdetail cache_riskassessmentquestionjobtypes cache_riskassessmentquestions cache_riskassessmentanswers cache_siteconditions cache_tyreconditions cache_damagereasons cache_workpriority',
+    tables:
+      'cache_extensions cache_vehiclestock cache_requeststock cache_jobstockdepots livestock_transactions cache_ancillarystock queue_casings cache_casings cache_casingstockids cache_wmscasingdestinations cache_ostivcustomerdetail cache_riskassessmentquestionjobtypes cache_riskassessmentquestions cache_riskassessmentanswers cache_siteconditions cache_tyreconditions cache_damagereasons cache_workpriority',
   },
-  { versions: '3.0.0.0 3.0.1.0 3.1.0.0 3.2.0.0 3.2.1.0 3.2.2.0 3.2.3.0 3.3.0.0', columns: { cache_vehicletypes: 'RepairType', workitems: 'RepairTypeId', queue_workitems: 'RepairTypeId' }, tables: 'cache_repairtypes' },
-  { versions: '3.3.1.0 3.3.2.0 3.3.3.0 3.3.4.0 3.3.5.0 3.3.6.0 3.3.7.0 3.3.8.0', columns: { cache_fleetdata: 'ThirdPartyFleetId' } },
+  {
+    versions: '3.0.0.0 3.0.1.0 3.1.0.0 3.2.0.0 3.2.1.0 3.2.2.0 3.2.3.0 3.3.0.0',
+    columns: { cache_vehicletypes: 'RepairType', workitems: 'RepairTypeId', queue_workitems: 'RepairTypeId' },
+    tables: 'cache_repairtypes',
+  },
+  {
+    versions: '3.3.1.0 3.3.2.0 3.3.3.0 3.3.4.0 3.3.5.0 3.3.6.0 3.3.7.0 3.3.8.0',
+    columns: { cache_fleetdata: 'ThirdPartyFleetId' },
+  },
   { versions: '3.4.0.0', columns: { jobs: 'TyreReportMandatory' } },
   {
     versions: '3.4.1.0 3.4.2.0 3.4.3.0 3.4.4.0 3.4.5.0 3.4.6.0 3.4.7.0',
     columns: {
-      queue_statusupdates: 'appVersion', cache_fleetdata: 'allowVehicleCreation', jobs: 'VersionNumOnPause', queue_jobs: 'VersionNumOnPause',
-      workitems: 'followUpWorkOption ThirdPartyCasingBarcode', queue_workitems: 'followUpWorkOption ThirdPartyCasingBarcode',
+      queue_statusupdates: 'appVersion',
+      cache_fleetdata: 'allowVehicleCreation',
+      jobs: 'VersionNumOnPause',
+      queue_jobs: 'VersionNumOnPause',
+      workitems: 'followUpWorkOption ThirdPartyCasingBarcode',
+      queue_workitems: 'followUpWorkOption ThirdPartyCasingBarcode',
     },
     tables: 'cache_policyfleetlinks cache_followupworkoptions',
   },
@@ -98,7 +145,9 @@ test.each(history)('from $versions: the schema becomes the current one and the w
     await UpdateDatabase(version, build.CURRENT_VERSION)
     expect(await shape()).toEqual(current)
     expect(await rows(`select status from jobs where id = '77'`)).toEqual([[9]])
-    expect(await rows(`select value from tabletdetails where id = 'databaseversion'`)).toEqual([[build.CURRENT_VERSION]])
+    expect(await rows(`select value from tabletdetails where id = 'databaseversion'`)).toEqual([
+      [build.CURRENT_VERSION],
+    ])
     expect(await rows(`select count(*) from cache_lastupdated where displayname_it is not null`)).toEqual([[11]])
     expect(await rows(`select iserror, description, errorcode from log`)).toEqual([
       ['true', `Successfully updated database to version${build.CURRENT_VERSION}`, 0],
@@ -112,7 +161,9 @@ test('a schema that was stamped with a newer version than it has is completed', 
   await UpdateDatabase('3.5.12.0', build.CURRENT_VERSION)
   expect(await rows(`select imageSource from photos`)).toEqual([])
   expect(await rows(`select id from cache_otclinks`)).toEqual([])
-  expect(await rows(`select displayname from cache_lastupdated where name = 'cache_policyfleetlinks'`)).toEqual([['Policy Fleet Links']])
+  expect(await rows(`select displayname from cache_lastupdated where name = 'cache_policyfleetlinks'`)).toEqual([
+    ['Policy Fleet Links'],
+  ])
 })
 
 test('rows change only from the versions that need it', async () => {
@@ -132,10 +183,16 @@ test('rows change only from the versions that need it', async () => {
     }
   }
   expect(await fill('2.2.1.0')).toEqual({
-    axles: [[4]], links: [], dated: ['cache_otclinks', 'cache_policydetails', 'cache_policyfleetlinks'], held: [['false']],
+    axles: [[4]],
+    links: [],
+    dated: ['cache_otclinks', 'cache_policydetails', 'cache_policyfleetlinks'],
+    held: [['false']],
   })
   expect(await fill('2.9.7.0')).toEqual({
-    axles: [[1], [2], [3], [4]], links: [[1]], dated: ['cache_policyfleetlinks'], held: [['true']],
+    axles: [[1], [2], [3], [4]],
+    links: [[1]],
+    dated: ['cache_policyfleetlinks'],
+    held: [['true']],
   })
 })
 
@@ -157,5 +214,7 @@ test('a failure undoes everything, is logged and told', async () => {
   expect(await rows(`select description, errorcode from log order by id desc limit 1`)).toEqual([
     ['Failed to update database from version 2.9.9.0', 202],
   ])
-  expect(prompts).toMatchObject([{ text: 'An error has occured when trying to update the database to the latest version.' }])
+  expect(prompts).toMatchObject([
+    { text: 'An error has occured when trying to update the database to the latest version.' },
+  ])
 })

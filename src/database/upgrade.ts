@@ -11,10 +11,29 @@ const entry = { file: 'index', location: 'UpdateDatabase' }
 
 /** The stored versions, as exact texts, whose rows need a change. Tables and columns come from the schema, whatever the version. */
 const holdsNewVehicles = [
-  '1.17.03.02', '1.17.03.03', '1.17.04.01', '1.17.05.01', '2.1.1.0', '2.1.2.0', '2.1.3.0', '2.1.4.0', '2.1.5.0',
-  '2.2.1.0', '2.2.2.0', '2.2.3.0', '2.2.4.0',
+  '1.17.03.02',
+  '1.17.03.03',
+  '1.17.04.01',
+  '1.17.05.01',
+  '2.1.1.0',
+  '2.1.2.0',
+  '2.1.3.0',
+  '2.1.4.0',
+  '2.1.5.0',
+  '2.2.1.0',
+  '2.2.2.0',
+  '2.2.3.0',
+  '2.2.4.0',
 ]
-const queuesAxlesWithoutVehicle = [...holdsNewVehicles, '2.3.1.0', '2.3.2.0', '2.3.3.0', '2.3.5.0', '2.3.5.1', '2.5.1.0']
+const queuesAxlesWithoutVehicle = [
+  ...holdsNewVehicles,
+  '2.3.1.0',
+  '2.3.2.0',
+  '2.3.3.0',
+  '2.3.5.0',
+  '2.3.5.1',
+  '2.5.1.0',
+]
 
 /** They could never be sent. */
 async function dropAxlesWithoutVehicle(tx: Queries) {
@@ -32,7 +51,10 @@ async function forgetProductLinks(tx: Queries) {
 
 /** Those that wait are of the fitter who signed in last. */
 const claimVehicleCheckAnswers = (tx: Queries) =>
-  tx.updateTable('cache_vehiclecheckanswers').set({ userid: device.get('userid') }).execute()
+  tx
+    .updateTable('cache_vehiclecheckanswers')
+    .set({ userid: device.get('userid') })
+    .execute()
 
 const releaseNewVehicles = (tx: Queries) =>
   run(tx.updateTable('pending_newvehicles').set({ holdinqueue: 'false' }), {
@@ -58,8 +80,15 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
       }
       await addDatingRows(tx)
       if (comesFrom(queuesAxlesWithoutVehicle)) await dropAxlesWithoutVehicle(tx)
-      await RunRequiredFunctions([UpdateTableNameTranslations, ...(comesFrom(holdsNewVehicles) ? [releaseNewVehicles] : [])], tx)
-      await tx.updateTable('tabletdetails').set({ value: newDatabaseVersion }).where('id', '=', 'databaseversion').execute()
+      await RunRequiredFunctions(
+        [UpdateTableNameTranslations, ...(comesFrom(holdsNewVehicles) ? [releaseNewVehicles] : [])],
+        tx,
+      )
+      await tx
+        .updateTable('tabletdetails')
+        .set({ value: newDatabaseVersion })
+        .where('id', '=', 'databaseversion')
+        .execute()
     })
   } catch (error) {
     throw reported(error, {
@@ -70,5 +99,9 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
       alert: 'An error has occured when trying to update the database to the latest version.',
     })
   }
-  await CreateLogEntry({ ...entry, description: `Successfully updated database to version${newDatabaseVersion}`, code: 0 })
+  await CreateLogEntry({
+    ...entry,
+    description: `Successfully updated database to version${newDatabaseVersion}`,
+    code: 0,
+  })
 }

@@ -8,7 +8,9 @@ Object.assign(self, { sqlite3ApiConfig: { warn() {}, error() {} } })
 const folder = FileSystemDirectoryHandle.prototype
 const removeEntry = Reflect.get(folder, 'removeEntry') as (name: string) => Promise<void>
 folder.removeEntry = function (name, options) {
-  return options?.recursive ? Promise.reject(new Error('The database is not to be deleted')) : removeEntry.call(this, name)
+  return options?.recursive
+    ? Promise.reject(new Error('The database is not to be deleted'))
+    : removeEntry.call(this, name)
 }
 
 /** The database, its write-ahead log, and room for what SQLite makes for a while. */

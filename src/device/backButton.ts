@@ -19,9 +19,13 @@ export function watchBackButton() {
   let below = entriesBelow()
   // Else the page jumps to where it stood when the touch made the entry: at its top, while a dialog lay over it.
   history.scrollRestoration = 'manual'
-  addEventListener('click', ({ isTrusted }) => {
-    if (isTrusted && below < most) history.pushState(++below, '')
-  }, { capture: true })
+  addEventListener(
+    'click',
+    ({ isTrusted }) => {
+      if (isTrusted && below < most) history.pushState(++below, '')
+    },
+    { capture: true },
+  )
   addEventListener('popstate', () => {
     const isBack = entriesBelow() < below
     below = entriesBelow()

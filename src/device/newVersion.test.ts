@@ -6,7 +6,9 @@ const goesOn = vi.fn()
 
 /** A browser that holds a new version back, or none. */
 function browser(waiting: { postMessage: () => void } | null) {
-  const workers = Object.assign(new EventTarget(), { getRegistration: async () => ({ active: {}, waiting, update: async () => {} }) })
+  const workers = Object.assign(new EventTarget(), {
+    getRegistration: async () => ({ active: {}, waiting, update: async () => {} }),
+  })
   vi.stubGlobal('navigator', { serviceWorker: workers })
   return workers
 }

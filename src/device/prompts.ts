@@ -25,7 +25,12 @@ interface Kinds {
 export type Kind = keyof Kinds
 
 export type Prompt<K extends Kind = Kind> = {
-  [P in K]: { kind: P; id: number; answer: (value: Kinds[P]['answer']) => void; answered: Promise<Kinds[P]['answer']> } & Kinds[P]['asks']
+  [P in K]: {
+    kind: P
+    id: number
+    answer: (value: Kinds[P]['answer']) => void
+    answered: Promise<Kinds[P]['answer']>
+  } & Kinds[P]['asks']
 }[K]
 
 let last = 0

@@ -28,13 +28,35 @@ export type SessionKey =
   | 'vehicledata'
 
 export const deviceKeys = [
-  'acceptedjobs', 'app_version', 'casingBarcodeSequence', 'changes', 'connectionstring', 'CurrentLanguage', 'DaysUntilCompletedJobDeletion', 'DefaultVehicleType',
-  'deviceidentifier', 'displayMode', 'jobIdSuffix', 'QAVersion', 'setting_torquewrenchnumber', 'setting_torquewrenchnumber_timestamp',
-  'signOuts', 'userid',
+  'acceptedjobs',
+  'app_version',
+  'casingBarcodeSequence',
+  'changes',
+  'connectionstring',
+  'CurrentLanguage',
+  'DaysUntilCompletedJobDeletion',
+  'DefaultVehicleType',
+  'deviceidentifier',
+  'displayMode',
+  'jobIdSuffix',
+  'QAVersion',
+  'setting_torquewrenchnumber',
+  'setting_torquewrenchnumber_timestamp',
+  'signOuts',
+  'userid',
   // The daily questions about the van
-  'endQuestionsAnswered', 'show_vehiclecheck_end', 'show_vehiclecheck_start', 'signInDate', 'vehicleCheckStart',
+  'endQuestionsAnswered',
+  'show_vehiclecheck_end',
+  'show_vehiclecheck_start',
+  'signInDate',
+  'vehicleCheckStart',
   // The van in the warehouse
-  'currentVehicleContainer', 'currentVehicleReg', 'currentWmsVehicleId', 'depotId', 'employeeRef', 'wmsCurrentTransactionCount',
+  'currentVehicleContainer',
+  'currentVehicleReg',
+  'currentWmsVehicleId',
+  'depotId',
+  'employeeRef',
+  'wmsCurrentTransactionCount',
 ] as const
 
 export type DeviceKey = (typeof deviceKeys)[number]
@@ -70,4 +92,7 @@ export function watchDevice(told: Changed<DeviceKey>) {
 export const session = textStore<SessionKey>(() => sessionStorage)
 
 /** Stays on the device. */
-export const device = textStore<DeviceKey>(() => localStorage, key => watcher?.(key))
+export const device = textStore<DeviceKey>(
+  () => localStorage,
+  key => watcher?.(key),
+)

@@ -15,10 +15,16 @@ type Column = Cell<unknown>['column']
 const text = (stored: Stored) => String(stored ?? '')
 
 export const reading = (column: Column): Cell<string> => ({
-  column, shown: text, stored: typed => (typed === '' ? null : Number(typed)),
+  column,
+  shown: text,
+  stored: typed => (typed === '' ? null : Number(typed)),
 })
 export const tick = (column: Column): Cell<boolean> => ({ column, shown: stored => stored === 'true', stored: flagOf })
 export const choice = (column: Column): Cell<number | null> => ({ column, shown: wholeNumber, stored: wholeNumber })
 export const words = (column: Column): Cell<string> => ({ column, shown: text, stored: encodeText })
-export const wordsOrNull = (column: Column): Cell<string> => ({ column, shown: text, stored: typed => (typed === '' ? null : encodeText(typed)) })
+export const wordsOrNull = (column: Column): Cell<string> => ({
+  column,
+  shown: text,
+  stored: typed => (typed === '' ? null : encodeText(typed)),
+})
 export const answer = (column: Column): Cell<boolean | null> => ({ column, shown: yesOrNo, stored: flagOrNull })

@@ -10,8 +10,12 @@ test('jobs count by status, type and what the server has of them', async () => {
   await rows(`insert into jobs (id, status, jobtypeid, begun) values ('cut', 4, 1, 'true'), ('done', 15, 1, 'true'),
     ('audit', null, 4, null), ('accepted audit', 1, 4, null)`)
   const results = await Promise.all([
-    counts.GetCountOfLocalCompletedJobs(), counts.GetCountOfLocalCompletedUnprocessedJobs(), counts.GetCountOfLocalJobsOnHold(),
-    counts.GetCountOfLocalFleetAuditsOnHold(), counts.GetCountOfLocalAcceptedJobs(), counts.GetCountOfUnsyncedJobs(),
+    counts.GetCountOfLocalCompletedJobs(),
+    counts.GetCountOfLocalCompletedUnprocessedJobs(),
+    counts.GetCountOfLocalJobsOnHold(),
+    counts.GetCountOfLocalFleetAuditsOnHold(),
+    counts.GetCountOfLocalAcceptedJobs(),
+    counts.GetCountOfUnsyncedJobs(),
   ])
   expect(results).toEqual([1, 1, 4, 3, 2, 3])
 })
@@ -21,7 +25,9 @@ test('what waits for the server: held items too, a new job twice', async () => {
   await rows(`insert into uploadqueue (jobid, holdinqueue) values ('t', 'true'), ('1', 'false')`)
   await rows(`insert into pending_newvehicles (id, holdinqueue) values ('T1', 'false')`)
   expect([
-    await counts.GetCountOfAllItemsAwaitingUpload(), await counts.GetCountOfItemsInUploadQueue(), await counts.GetCountOfHeldItemsInUploadQueue(),
+    await counts.GetCountOfAllItemsAwaitingUpload(),
+    await counts.GetCountOfItemsInUploadQueue(),
+    await counts.GetCountOfHeldItemsInUploadQueue(),
   ]).toEqual([4, 2, 2])
 })
 
@@ -41,7 +47,9 @@ test('work without a wheel is primary work at a wheel position', async () => {
   await rows(`insert into workitems (jobid, workitemtypeid, parentworkitemid, wheelposition) values
     ('7', 1, null, 'A1'), ('7', 1, null, 'UNKNOWN'), ('7', 1, null, ''), ('7', 1, null, null), ('7', 1, 2, 'UNASSIGNED'),
     ('7', 16, null, 'UNASSIGNED'), ('7', 99, null, 'UNASSIGNED'), ('8', 1, null, 'UNASSIGNED')`)
-  expect([await counts.GetCountOfUnassignedWorkItems('7'), await counts.GetCountOfWorkItems_ForJobId('7')]).toEqual([3, 7])
+  expect([await counts.GetCountOfUnassignedWorkItems('7'), await counts.GetCountOfWorkItems_ForJobId('7')]).toEqual([
+    3, 7,
+  ])
 })
 
 test('a count that fails is no zero', async () => {

@@ -3,7 +3,11 @@ import { session } from '@/device/stores'
 import { currentJob, jobScreen, openJob, returnToAudit } from './currentJob'
 
 test.each([
-  ['5', null, 'audit'], ['5', 'true', 'audit'], ['2', 'true', 'individual'], ['2', null, null], ['1', 'true', null],
+  ['5', null, 'audit'],
+  ['5', 'true', 'audit'],
+  ['2', 'true', 'individual'],
+  ['2', null, null],
+  ['1', 'true', null],
 ])('a job of type %s, individual: %s, is inspected as %s', (type, individual, inspection) => {
   session.set('job_current_type', type)
   if (individual) session.set('individualAudit', individual)

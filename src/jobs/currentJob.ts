@@ -18,7 +18,15 @@ interface CurrentJob {
 
 /** Where it is worked on. */
 export const jobScreens: readonly ScreenName[] = [
-  'job-main', 'job-photos', 'job-signatures', 'quickinspect', 'reassignpositions', 'schema', 'supplyonly', 'tyrereport', 'wheelposition',
+  'job-main',
+  'job-photos',
+  'job-signatures',
+  'quickinspect',
+  'reassignpositions',
+  'schema',
+  'supplyonly',
+  'tyrereport',
+  'wheelposition',
 ]
 
 /** The ids may change at any moment: read it where it is used, and keep no copy. */
@@ -55,7 +63,8 @@ export const jobScreen = (): ScreenName =>
 
 /** Nothing of it stays for the next. */
 export function closeJob() {
-  for (const key of ['currentjobid', 'vehicledata', 'policiesShown', 'individualAudit', 'auditType'] as const) session.remove(key)
+  for (const key of ['currentjobid', 'vehicledata', 'policiesShown', 'individualAudit', 'auditType'] as const)
+    session.remove(key)
 }
 
 /** Whatever was in hand before, this audit is now; without an id the fitter is about to start one. Gives the screen that opens next. */

@@ -30,7 +30,13 @@ test.each([
 
 test.each([
   ['a job', () => deletion.DeleteJob_ForJobId('7'), 'photos', 'true', 'DeletePhotos_ForJobId'],
-  ['a work item', () => deletion.DeleteWorkItem_ForWorkItemId(1, true), 'workitems', 'old.id = 2', 'DeleteWorkItem_ForWorkItemId'],
+  [
+    'a work item',
+    () => deletion.DeleteWorkItem_ForWorkItemId(1, true),
+    'workitems',
+    'old.id = 2',
+    'DeleteWorkItem_ForWorkItemId',
+  ],
 ])('%s whose last part can not be deleted stays whole', async (_, remove, table, when, location) => {
   await rows(`create trigger refuse before delete on ${table} when ${when} begin select raise(abort, 'no'); end`)
   await expect(remove()).rejects.toThrow('Failed to delete')

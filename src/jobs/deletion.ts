@@ -12,36 +12,47 @@ export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     await CancelLiveStock(jobId, tx)
     await DeleteQueuedFitterStatusUpdate(jobId, tx)
-    await run(tx.deleteFrom('jobs').where('id', '=', jobId),
-      failure('DeleteJob_ForJobId', 'Failed to delete job entry', 204))
+    await run(
+      tx.deleteFrom('jobs').where('id', '=', jobId),
+      failure('DeleteJob_ForJobId', 'Failed to delete job entry', 204),
+    )
     await DeleteWorkItems_ForJobId(jobId, tx)
-    await run(tx.deleteFrom('photos').where('jobid', '=', jobId),
-      failure('DeletePhotos_ForJobId', 'Failed to delete photos for job Id', 204))
-    await run(tx.deleteFrom('drafts').where('jobid', '=', jobId),
-      failure('DeleteJob_ForJobId', 'Failed to delete the drafts of a job', 204))
+    await run(
+      tx.deleteFrom('photos').where('jobid', '=', jobId),
+      failure('DeletePhotos_ForJobId', 'Failed to delete photos for job Id', 204),
+    )
+    await run(
+      tx.deleteFrom('drafts').where('jobid', '=', jobId),
+      failure('DeleteJob_ForJobId', 'Failed to delete the drafts of a job', 204),
+    )
   }, on)
 
 export const DeleteWorkItems_ForJobId = (jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('workitems').where('jobid', '=', jobId),
-    failure('DeleteWorkItems_ForJobId', 'Failed to delete all work items for job', 204))
+  run(
+    on.deleteFrom('workitems').where('jobid', '=', jobId),
+    failure('DeleteWorkItems_ForJobId', 'Failed to delete all work items for job', 204),
+  )
 
 export const DeleteWorkItem_ForWorkItemId = (workItemId: number, removeChildren: boolean, on: Queries = database) =>
   transaction(async tx => {
     const remove = (key: 'id' | 'parentworkitemid', told: string) =>
-      run(tx.deleteFrom('workitems').where(key, '=', workItemId),
-        failure('DeleteWorkItem_ForWorkItemId', `Failed to delete ${told} ${workItemId}`, 204))
+      run(
+        tx.deleteFrom('workitems').where(key, '=', workItemId),
+        failure('DeleteWorkItem_ForWorkItemId', `Failed to delete ${told} ${workItemId}`, 204),
+      )
     await remove('id', 'work item')
     if (removeChildren) await remove('parentworkitemid', 'child work items for work item')
   }, on)
 
 /** Its work items and photos stay, for the other copy of the job. */
 export const DeleteJobByJobId = (jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('jobs').where('id', '=', jobId),
-    timedFailure('DeleteJobByJobId', 'Failed to delete job by job ID'))
+  run(on.deleteFrom('jobs').where('id', '=', jobId), timedFailure('DeleteJobByJobId', 'Failed to delete job by job ID'))
 
 async function isSigned(jobId: string, description: string, on: Queries) {
-  const copy = await one(on.selectFrom('jobs').select('fittersignatureimage').where('id', '=', jobId),
-    timedFailure('GetJobToDelete', description))
+  const copy = await one(
+    on.selectFrom('jobs').select('fittersignatureimage').where('id', '=', jobId),
+    timedFailure('GetJobToDelete', description),
+  )
   return Boolean(copy?.fittersignatureimage)
 }
 

@@ -19,7 +19,11 @@ const fleet = '/KorvelFleetAPI/LoadFleetDetails'
 test('a job comes with its fleet and its vehicle, each fetched once', async () => {
   expect(await holdJob(breakdown, JobType.Breakdown)).toMatchObject({ jobId: 50_001 })
   expect((await asked()).map(({ path }) => path)).toEqual([heartbeat, details, fleet, vehicle])
-  expect(await rows(`select (select count(*) from jobs), (select count(*) from cache_vehicledata), (select count(*) from cache_fleetdata)`)).toEqual([[1, 1, 1]])
+  expect(
+    await rows(
+      `select (select count(*) from jobs), (select count(*) from cache_vehicledata), (select count(*) from cache_fleetdata)`,
+    ),
+  ).toEqual([[1, 1, 1]])
 })
 
 test.each([

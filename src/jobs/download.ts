@@ -19,7 +19,8 @@ export type Hindrance =
   | 'notDownloaded'
   | 'noVehicle'
 
-export const isHindrance = (outcome: ServerJobRecord | Hindrance | null): outcome is Hindrance => typeof outcome === 'string'
+export const isHindrance = (outcome: ServerJobRecord | Hindrance | null): outcome is Hindrance =>
+  typeof outcome === 'string'
 
 /** Null where the job is still the fitter's: only the server's own no says that it has gone. Its silence is as no connection. */
 export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'notDownloaded' | null> {
@@ -46,7 +47,8 @@ export async function downloadJob(jobId: string): Promise<ServerJobRecord | Hind
  * audits are for no vehicle.
  */
 export async function downloadFleetAndVehicle(
-  { fleetId, vehicleId, jobTypeId }: Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'>, isOlderCopyFine = false,
+  { fleetId, vehicleId, jobTypeId }: Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'>,
+  isOlderCopyFine = false,
 ): Promise<Hindrance | null> {
   let missing: Hindrance = 'notDownloaded'
   try {
@@ -66,7 +68,11 @@ export async function downloadFleetAndVehicle(
 }
 
 /** With its fleet and vehicle, unless it has ended there. Stores nothing of the job itself. */
-async function fetchJob(jobId: string, jobTypeId: number, isOlderVehicleFine: boolean): Promise<ServerJobRecord | Hindrance> {
+async function fetchJob(
+  jobId: string,
+  jobTypeId: number,
+  isOlderVehicleFine: boolean,
+): Promise<ServerJobRecord | Hindrance> {
   const job = await downloadJob(jobId)
   if (isHindrance(job) || hasEnded(job.jobStatusId) || jobTypeId === JobType.SupplyOnly) return job
   return (await downloadFleetAndVehicle({ ...job, jobTypeId }, isOlderVehicleFine)) ?? job

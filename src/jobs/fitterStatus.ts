@@ -17,29 +17,48 @@ interface Report {
 
 /** Stores what the fitter reports of an accepted job, with the queue item that tells the server. */
 export const CacheNewStatusUpdate = (
-  jobId: string, statusId: number, { eta = 'null', comments = 'null', reasonId, siteCondition }: Report, on: Queries = database,
+  jobId: string,
+  statusId: number,
+  { eta = 'null', comments = 'null', reasonId, siteCondition }: Report,
+  on: Queries = database,
 ) =>
   transaction(async tx => {
-    const row = tx.insertInto('cache_statusupdates').values({
-      jobId, statusId, eta, comments: encodeText(comments), createdDate: new Date().toISOString(), reasonId, statusSent: 'false',
-      sitecondition: siteCondition && encodeText(siteCondition),
-    }).returning('id')
+    const row = tx
+      .insertInto('cache_statusupdates')
+      .values({
+        jobId,
+        statusId,
+        eta,
+        comments: encodeText(comments),
+        createdDate: new Date().toISOString(),
+        reasonId,
+        statusSent: 'false',
+        sitecondition: siteCondition && encodeText(siteCondition),
+      })
+      .returning('id')
     const stored = await one(row, {
       location: 'CacheNewStatusUpdate',
       description: 'Failed to create new cache status update',
       code: 203,
-      details: error => `Time Stamp = ${localDateTimeText()}|    Query: ${statement(error)}|    Error: ${message(error)}|`,
+      details: error =>
+        `Time Stamp = ${localDateTimeText()}|    Query: ${statement(error)}|    Error: ${message(error)}|`,
     })
     await AddQueueItem({ type: 'fitterStatus', jobId, itemId: stored!.id }, tx)
   }, on)
 
 /** Sent ones too, as stored: the upload sends them so. */
 export const GetTabletStatusUpdatesByJobId = (jobId: string, on: Queries = database) =>
-  all(on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId),
-    timedFailure('GetTabletStatusUpdatesByJobId', `Failed to get status updates for job ${jobId}`))
+  all(
+    on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId),
+    timedFailure('GetTabletStatusUpdatesByJobId', `Failed to get status updates for job ${jobId}`),
+  )
 
 /** Clears the job's reports once it is started. Those that the server has not had yet stay. */
 export const DeleteQueuedFitterStatusUpdate = (jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('cache_statusupdates').where('jobId', '=', jobId)
-    .where('id', 'not in', on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'fitterStatus')),
-    failure('DeleteQueuedFitterStatusUpdate', 'Failed to remove fitter status update', 204, 'backgroundupload'))
+  run(
+    on
+      .deleteFrom('cache_statusupdates')
+      .where('jobId', '=', jobId)
+      .where('id', 'not in', on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'fitterStatus')),
+    failure('DeleteQueuedFitterStatusUpdate', 'Failed to remove fitter status update', 204, 'backgroundupload'),
+  )

@@ -11,11 +11,19 @@ import { renameVehicle } from '@/vehicles/current'
 
 /** A column that holds an id, and what else changes with it. */
 type Place = {
-  [Name in TableName]: [table: Name, column: keyof (typeof schema)[Name]['columns'], failure: Failure, also?: RawBuilder<unknown>]
+  [Name in TableName]: [
+    table: Name,
+    column: keyof (typeof schema)[Name]['columns'],
+    failure: Failure,
+    also?: RawBuilder<unknown>,
+  ]
 }[TableName]
 
 const notIn = (told: string) => failure('UpdateJobWithNewJobId_All', `Failed to update job Id in ${told}`, 202)
-const notQueued = { ...failure('UpdateInUploadQueue', 'Failed to update temp. job Ids in upload queue', 202), details: message }
+const notQueued = {
+  ...failure('UpdateInUploadQueue', 'Failed to update temp. job Ids in upload queue', 202),
+  details: message,
+}
 const notParent = (told: string) => failure('UpdateParentJobId_All', `Failed to update job Id in ${told}`, 202)
 const notVehicle = failure('UpdateVehicleId_All', 'Failed to update vehicle id in local database', 202)
 
@@ -59,7 +67,9 @@ const vehiclePlaces: Place[] = [
 /** Every column in which a vehicle's id can stand. */
 export const vehicleIdColumns = [
   ...vehiclePlaces.map(([table, column]) => [table, column] as const),
-  ['cache_vehicledata', 'id'], ['pending_newvehicles', 'id'], ['jobs', 'originalVehicleId'],
+  ['cache_vehicledata', 'id'],
+  ['pending_newvehicles', 'id'],
+  ['jobs', 'originalVehicleId'],
 ] as const
 
 async function replaceId(places: readonly Place[], oldId: string, newId: string, tx: Queries) {
@@ -80,7 +90,8 @@ export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on
     await replaceId(jobPlaces, oldJobId, newJobId, tx)
     whenCommitted(() => {
       rememberId(oldJobId, newJobId, copy ? jobPlaces : [...jobPlaces, ['jobs', 'id']])
-      for (const key of ['currentjobid', 'parentjobid'] as const) if (session.get(key) === oldJobId) session.set(key, newJobId)
+      for (const key of ['currentjobid', 'parentjobid'] as const)
+        if (session.get(key) === oldJobId) session.set(key, newJobId)
       renameAdded('jobid', oldJobId, newJobId)
     })
   }, on)
@@ -92,9 +103,13 @@ export const UpdateParentJobId_All = (newParentJobId: string, oldParentId: strin
 export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: string, on: Queries = database) =>
   transaction(async tx => {
     const companyjobid = String(newCompanyJobId)
-    const failed = (told: string) => failure('UpdateCompanyJobId_ForJobId', `Failed to update company job Id in ${told}`, 202)
+    const failed = (told: string) =>
+      failure('UpdateCompanyJobId_ForJobId', `Failed to update company job Id in ${told}`, 202)
     await run(tx.updateTable('jobs').set({ companyjobid }).where('id', '=', jobId), failed('jobs cache'))
-    await run(tx.updateTable('queue_jobs').set({ companyjobid }).where('jobid', '=', jobId), failed('jobs upload queue'))
+    await run(
+      tx.updateTable('queue_jobs').set({ companyjobid }).where('jobid', '=', jobId),
+      failed('jobs upload queue'),
+    )
   }, on)
 
 function log(description: string, ...details: string[]) {
@@ -113,7 +128,10 @@ async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries)
   if (axles) await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', dropped), notVehicle)
   const own = tx.selectFrom('cache_vehicledata').select('osvaxleconfig').where('id', '=', oldId)
   const mayTake = sql<boolean>`${changed !== null} or coalesce(osvaxleconfig, '') in ('', 'NULL')`
-  await run(tx.updateTable('cache_vehicledata').set({ osvaxleconfig: own }).where('id', '=', newId).where(mayTake), notVehicle)
+  await run(
+    tx.updateTable('cache_vehicledata').set({ osvaxleconfig: own }).where('id', '=', newId).where(mayTake),
+    notVehicle,
+  )
   await run(tx.deleteFrom('cache_vehicledata').where('id', '=', oldId), notVehicle)
 }
 
@@ -129,8 +147,12 @@ export async function UpdateVehicleId_All(oldId: string, newId: string, on: Quer
       log('Update cache_vehicledata query SUCCESS')
     } catch (error) {
       log(`Update cache_vehicledata query FAILED. ${page}`, message(error))
-      const held = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', newId),
-        { location: 'UpdateVehicleId_All', description: `Failed to get number of vehicles with id ${newId}`, code: 100, details: () => '' })
+      const held = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', newId), {
+        location: 'UpdateVehicleId_All',
+        description: `Failed to get number of vehicles with id ${newId}`,
+        code: 100,
+        details: () => '',
+      })
       if (!held) {
         const description = 'Failed to update vehicle Id in the vehicle cache table'
         throw reported(error, { location: 'UpdateVehicleId_All', description, code: 100 })

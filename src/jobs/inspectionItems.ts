@@ -23,18 +23,36 @@ interface Writing<Row extends Wheel> {
 
 const fieldsOf = <Row extends Wheel>(cells: Cells<Row>) => Object.entries(cells) as [keyof Row, Cell<unknown>][]
 
-const itemOf = <Row extends Wheel>(row: Row, cells: Cells<Row>, isWritten: (field: keyof Row) => boolean = () => true): Partial<WorkItem> =>
-  Object.fromEntries(fieldsOf(cells).filter(([field]) => isWritten(field)).map(([field, { column, stored }]) => [column, stored(row[field])]))
+const itemOf = <Row extends Wheel>(
+  row: Row,
+  cells: Cells<Row>,
+  isWritten: (field: keyof Row) => boolean = () => true,
+): Partial<WorkItem> =>
+  Object.fromEntries(
+    fieldsOf(cells)
+      .filter(([field]) => isWritten(field))
+      .map(([field, { column, stored }]) => [column, stored(row[field])]),
+  )
 
 const parentless = (jobId: string, on: Queries) =>
   on.selectFrom('workitems').where('jobid', '=', jobId).where('parentworkitemid', 'is', null).orderBy('id')
 
 /** A row for each wheel, with what is stored there. */
 export async function RetrieveDetailsFromDatabase<Row extends Wheel>(
-  jobId: string, wheelPositions: readonly string[], cells: Cells<Row>, on: Queries = database,
+  jobId: string,
+  wheelPositions: readonly string[],
+  cells: Cells<Row>,
+  on: Queries = database,
 ): Promise<Row[]> {
-  const items = await allDecoded(parentless(jobId, on).selectAll(),
-    failure('LoadDetails/RetrieveDetailsFromDatabase', 'Failed to load tyre details from database', 203, 'quickinspect'))
+  const items = await allDecoded(
+    parentless(jobId, on).selectAll(),
+    failure(
+      'LoadDetails/RetrieveDetailsFromDatabase',
+      'Failed to load tyre details from database',
+      203,
+      'quickinspect',
+    ),
+  )
   return wheelPositions.map(wheelPosition => {
     const item = items.find(({ wheelposition }) => wheelposition === wheelPosition)
     const values = fieldsOf(cells).map(([field, { column, shown }]) => [field, shown(item?.[column] ?? null)])
@@ -43,23 +61,39 @@ export async function RetrieveDetailsFromDatabase<Row extends Wheel>(
 }
 
 const CheckForExistingResults = (jobId: string, wheelPosition: string, tx: Queries): Promise<WorkItem | null> =>
-  one(parentless(jobId, tx).selectAll().where('wheelposition', '=', wheelPosition).limit(1),
-    failure('SaveDetails/CheckForExistingResults', 'Failed to determine existing work item Id', 203, 'quickinspect'))
+  one(
+    parentless(jobId, tx).selectAll().where('wheelposition', '=', wheelPosition).limit(1),
+    failure('SaveDetails/CheckForExistingResults', 'Failed to determine existing work item Id', 203, 'quickinspect'),
+  )
 
 const UpdateExistingWorkItem = (id: number, item: Partial<WorkItem>, tx: Queries) =>
-  run(tx.updateTable('workitems').set(item).where('id', '=', id),
-    failure('SaveDetails/UpdateExistingWorkItem', `Failed to update work item ${id}`, 202, 'quickinspect'))
+  run(
+    tx.updateTable('workitems').set(item).where('id', '=', id),
+    failure('SaveDetails/UpdateExistingWorkItem', `Failed to update work item ${id}`, 202, 'quickinspect'),
+  )
 
 /** Its date says only that it is done. */
 const CreateNewWorkItem = (jobId: string, wheelPosition: string, item: Partial<WorkItem>, tx: Queries) =>
-  run(tx.insertInto('workitems').values({
-    ...item, jobid: jobId, wheelposition: wheelPosition, workitemtypeid: WorkItemType.QuickInspection, isparent: 'true', tabletinitiated: 'true',
-    completeddate: 1,
-  }), failure('SaveDetails/CreateNewWorkItem', 'Failed to create quick inspect work item', 201, 'quickinspect'))
+  run(
+    tx.insertInto('workitems').values({
+      ...item,
+      jobid: jobId,
+      wheelposition: wheelPosition,
+      workitemtypeid: WorkItemType.QuickInspection,
+      isparent: 'true',
+      tabletinitiated: 'true',
+      completeddate: 1,
+    }),
+    failure('SaveDetails/CreateNewWorkItem', 'Failed to create quick inspect work item', 201, 'quickinspect'),
+  )
 
 /** Belongs into the transaction of the save. */
 export async function ProcessQuickInspections<Row extends Wheel>(
-  jobId: string, rows: readonly Row[], cells: Cells<Row>, tx: Queries, { isShown, besides }: Writing<Row> = {},
+  jobId: string,
+  rows: readonly Row[],
+  cells: Cells<Row>,
+  tx: Queries,
+  { isShown, besides }: Writing<Row> = {},
 ) {
   for (const row of rows) {
     const existing = await CheckForExistingResults(jobId, row.wheelPosition, tx)

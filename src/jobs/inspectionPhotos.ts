@@ -12,14 +12,31 @@ export interface InspectionPhoto {
 
 /** Where they can't be read, the inspection goes on without them. */
 export const loadInspectionPhotos = async (jobId: string): Promise<InspectionPhoto[]> =>
-  (await inPassing(GetQuickInspectPhotos_ByJobId(jobId)) ?? [])
-    .map(({ id, position, image, imageSource }) => ({ id, position: position ?? '', image: image ?? '', imageSource }))
+  ((await inPassing(GetQuickInspectPhotos_ByJobId(jobId))) ?? []).map(({ id, position, image, imageSource }) => ({
+    id,
+    position: position ?? '',
+    image: image ?? '',
+    imageSource,
+  }))
 
 /** Those taken since the last save: the server has the others, or gets them anyway. Belongs into the transaction of the save. */
-export async function saveInspectionPhotos(jobId: string, photos: readonly InspectionPhoto[], inspection: 'Quick Inspect' | 'Tyre Report', tx: Queries) {
+export async function saveInspectionPhotos(
+  jobId: string,
+  photos: readonly InspectionPhoto[],
+  inspection: 'Quick Inspect' | 'Tyre Report',
+  tx: Queries,
+) {
   const taken = photos.filter(({ id }) => id === null)
-  const ids = await AddOrUpdateJobPhoto_MultipleDetails(jobId, taken.map(({ position, image, imageSource }) => ({
-    image, imageSource, wheelPos: position, type: 'QuickInspectImage', comment: `Image - ${inspection} ${position}`,
-  })), tx)
+  const ids = await AddOrUpdateJobPhoto_MultipleDetails(
+    jobId,
+    taken.map(({ position, image, imageSource }) => ({
+      image,
+      imageSource,
+      wheelPos: position,
+      type: 'QuickInspectImage',
+      comment: `Image - ${inspection} ${position}`,
+    })),
+    tx,
+  )
   whenCommitted(() => taken.forEach((photo, place) => (photo.id = ids[place]!)))
 }

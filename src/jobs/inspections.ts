@@ -7,8 +7,10 @@ import { GetWorkitemsByJobId, withoutWheel, type WorkItem } from './workItems'
 
 const isPrimary = ({ isparent }: WorkItem) => isparent === 'true'
 
-const standsAt = (wheelPositions: readonly string[]) => ({ wheelposition }: WorkItem) =>
-  wheelposition !== null && wheelPositions.includes(wheelposition)
+const standsAt =
+  (wheelPositions: readonly string[]) =>
+  ({ wheelposition }: WorkItem) =>
+    wheelposition !== null && wheelPositions.includes(wheelposition)
 
 const isInspection = ({ workitemtypeid }: WorkItem) =>
   workitemtypeid === WorkItemType.FullInspection || workitemtypeid === WorkItemType.QuickInspection
@@ -20,30 +22,41 @@ const isMeasured = ({ treaddepthouter, treaddepthmiddle, treaddepthinner }: Work
 function inspectionOf(work: readonly WorkItem[], wheelPositions: readonly string[]) {
   const wheels = wheelPositions.length
   const primary = work.filter(isPrimary)
-  if (primary.length !== wheels || work.filter(standsAt(wheelPositions)).length < wheels) return { quick: false, full: false }
+  if (primary.length !== wheels || work.filter(standsAt(wheelPositions)).length < wheels)
+    return { quick: false, full: false }
   const full = work.every(({ workitemtypeid }) => workitemtypeid === WorkItemType.FullInspection)
   return { full, quick: !full && primary.every(item => isInspection(item) || isMeasured(item)) }
 }
 
 /** Marks the job with the inspection that its work amounts to. Where that can't be told, the marks stay and the log knows. */
-export async function InspectionCheck(jobId: string, wheelPositions: readonly string[] | undefined, on: Queries = database) {
+export async function InspectionCheck(
+  jobId: string,
+  wheelPositions: readonly string[] | undefined,
+  on: Queries = database,
+) {
   const entry = { file: 'datacommon', location: 'InspectionCheck' }
   const work = await GetWorkitemsByJobId(jobId, on)
   if (!work) {
-    await logInfo({
-      ...entry,
-      description: `No workitems found for job ${jobId}`,
-      details: `Time Stamp = ${localDateTimeText()}|   Could not find workitems for Job ${jobId}`,
-    }, on)
+    await logInfo(
+      {
+        ...entry,
+        description: `No workitems found for job ${jobId}`,
+        details: `Time Stamp = ${localDateTimeText()}|   Could not find workitems for Job ${jobId}`,
+      },
+      on,
+    )
     return
   }
   if (!wheelPositions) {
-    await CreateLogEntry({
-      ...entry,
-      description: 'Error occured when attempting to check workitems for setting inspection type.',
-      details: `Time Stamp = ${localDateTimeText()}|    Job: ${jobId}|    Its vehicle has no wheels`,
-      code: 0,
-    }, on)
+    await CreateLogEntry(
+      {
+        ...entry,
+        description: 'Error occured when attempting to check workitems for setting inspection type.',
+        details: `Time Stamp = ${localDateTimeText()}|    Job: ${jobId}|    Its vehicle has no wheels`,
+        code: 0,
+      },
+      on,
+    )
     return
   }
   const { quick, full } = inspectionOf(work, wheelPositions)
@@ -52,8 +65,13 @@ export async function InspectionCheck(jobId: string, wheelPositions: readonly st
 
 /** Adds the primary work at wheels that the vehicle does not have. Work without a wheel is in the count already. */
 export async function GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(
-  wheelPositions: readonly string[], jobId: string, currentCount: number, on: Queries = database,
+  wheelPositions: readonly string[],
+  jobId: string,
+  currentCount: number,
+  on: Queries = database,
 ): Promise<number> {
-  const atWheels = (await GetWorkitemsByJobId(jobId, on) ?? []).filter(item => isPrimary(item) && !withoutWheel.includes(item.wheelposition ?? ''))
+  const atWheels = ((await GetWorkitemsByJobId(jobId, on)) ?? []).filter(
+    item => isPrimary(item) && !withoutWheel.includes(item.wheelposition ?? ''),
+  )
   return currentCount + atWheels.length - atWheels.filter(standsAt(wheelPositions)).length
 }

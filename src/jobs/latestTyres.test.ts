@@ -3,14 +3,20 @@ import { rows } from '~test/database'
 import { session } from '@/device/stores'
 import { UpdateCurrentTyreDetails_All } from './latestTyres'
 
-const values = 'wheelposition, sizeid, brandid, patternid, pressure, treaddepthouter, treaddepthmiddle, treaddepthinner, serialnumber'
+const values =
+  'wheelposition, sizeid, brandid, patternid, pressure, treaddepthouter, treaddepthmiddle, treaddepthinner, serialnumber'
 const kept = () => rows(`select ${values} from currentjob_latesttyrevalues order by wheelposition`)
 
-const before = [['A1', 9, 9, 9, 9, 9, 9, 9, 'old'], ['A2', 9, 9, 9, 9, 9, 9, 9, 'old'], ['B1', 9, 9, 9, 9, 9, 9, 9, 'old']]
+const before = [
+  ['A1', 9, 9, 9, 9, 9, 9, 9, 'old'],
+  ['A2', 9, 9, 9, 9, 9, 9, 9, 'old'],
+  ['B1', 9, 9, 9, 9, 9, 9, 9, 'old'],
+]
 
 beforeEach(async () => {
   session.set('currentjobid', '7')
-  for (const row of before) await rows(`insert into currentjob_latesttyrevalues (${values}) values (?, ?, ?, ?, ?, ?, ?, ?, ?)`, ...row)
+  for (const row of before)
+    await rows(`insert into currentjob_latesttyrevalues (${values}) values (?, ?, ?, ?, ?, ?, ?, ?, ?)`, ...row)
   await rows(`insert into workitems (jobid, wheelposition, completeddate, tyresizeid, tyrebrandid, tyrepatternid, pressure,
     treaddepthouter, treaddepthmiddle, treaddepthinner, serialnumber) values
     ('7', 'A1', null, 11, 12, 13, 90, 1, 1, 4, 'undated'), ('7', 'A1', 1, 21, 22, null, 100, 7, 6, -1, 'S%271'),

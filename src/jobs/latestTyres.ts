@@ -9,13 +9,24 @@ const isReading = (value: string | number | null) => value !== null && value !==
  */
 export const UpdateCurrentTyreDetails_All = (wheelPositions: readonly string[], on: Queries = database) =>
   transaction(async tx => {
-    const work = await tx.selectFrom('workitems')
+    const work = await tx
+      .selectFrom('workitems')
       .select([
-        'wheelposition', 'tyresizeid', 'tyrebrandid', 'tyrepatternid', 'pressure',
-        'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'serialnumber',
+        'wheelposition',
+        'tyresizeid',
+        'tyrebrandid',
+        'tyrepatternid',
+        'pressure',
+        'treaddepthouter',
+        'treaddepthmiddle',
+        'treaddepthinner',
+        'serialnumber',
       ])
-      .where('jobid', '=', currentJob().id).where('wheelposition', 'in', wheelPositions)
-      .orderBy('completeddate', 'desc').orderBy('id').execute()
+      .where('jobid', '=', currentJob().id)
+      .where('wheelposition', 'in', wheelPositions)
+      .orderBy('completeddate', 'desc')
+      .orderBy('id')
+      .execute()
     const latest = [...new Set(work.map(({ wheelposition }) => wheelposition))].map(wheelposition => {
       const here = work.filter(item => item.wheelposition === wheelposition)
       const reading = (column: keyof (typeof here)[number]) => here.map(item => item[column]).find(isReading)

@@ -5,7 +5,13 @@ import { failure } from '@/database/log'
 import { all } from '@/database/query'
 
 /** On the server as here; 26 is a status that only the server gives. */
-export const acceptedStatuses = [JobStatus.Accepted, JobStatus.EtaToSite, JobStatus.ArrivedOnSite, JobStatus.EstimatedCompletion, 26]
+export const acceptedStatuses = [
+  JobStatus.Accepted,
+  JobStatus.EtaToSite,
+  JobStatus.ArrivedOnSite,
+  JobStatus.EstimatedCompletion,
+  26,
+]
 const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
 
 export const countsAsAccepted = (statusId: number | null) => acceptedStatuses.includes(statusId!)
@@ -28,5 +34,9 @@ export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStat
 export const isAuditOnHold = sql<SqlBool>`(jobtypeid = ${JobType.FleetAudit} and (status is null or status not in (${sql.join(ended)})))`
 
 export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>
-  (await all(on.selectFrom('jobs').select('id').where(isOnHold),
-    failure('GetIdsOfJobsOnHold', 'Failed to get a list of job Ids on hold', 203))).map(({ id }) => id)
+  (
+    await all(
+      on.selectFrom('jobs').select('id').where(isOnHold),
+      failure('GetIdsOfJobsOnHold', 'Failed to get a list of job Ids on hold', 203),
+    )
+  ).map(({ id }) => id)

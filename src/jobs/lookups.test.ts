@@ -17,8 +17,12 @@ test('a job by its id, its old id, or none', async () => {
   await rows(`insert into jobs (id, batchnumber, status, jobtypeid, fleetid) values ('50', 'D_1_x', null, 2, 101)`)
   await rows(`insert into pending_newjobs (id) values ('D_1_y')`)
   const about = async (id: string) => [
-    await lookups.CheckIfJobExists(id), await lookups.GetCurrentJobStatus_ForJobId(id), await lookups.GetJobTypeByJobId(id),
-    (await lookups.GetJobFleetId(id))?.fleetid, (await lookups.GetTabletJobById(id))?.id, (await lookups.GetJobByBatchNumber(id)).length,
+    await lookups.CheckIfJobExists(id),
+    await lookups.GetCurrentJobStatus_ForJobId(id),
+    await lookups.GetJobTypeByJobId(id),
+    (await lookups.GetJobFleetId(id))?.fleetid,
+    (await lookups.GetTabletJobById(id))?.id,
+    (await lookups.GetJobByBatchNumber(id)).length,
     (await lookups.GetPendingJob(id))?.id,
   ]
   expect(await about('50')).toEqual([true, null, 2, 101, '50', 0, undefined])

@@ -10,18 +10,25 @@ const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
 const idsOf = async (rows: Promise<{ id: string | null }[]>) => (await rows).map(({ id }) => String(id))
 
 export const GetJobDetails_ForListOfJobIds = (jobIds: readonly string[], on: Queries = database) =>
-  allDecoded(jobs(on).selectAll().where('id', 'in', jobIds),
-    failure('GetJobDetails_ForListOfJobIds', 'Failed to read job details for list of Job Ids', 203))
+  allDecoded(
+    jobs(on).selectAll().where('id', 'in', jobIds),
+    failure('GetJobDetails_ForListOfJobIds', 'Failed to read job details for list of Job Ids', 203),
+  )
 
 /** -1 where the device does not hold the job; one made here has no status until it is paused, completed or cancelled. */
 export async function GetCurrentJobStatus_ForJobId(jobId: string, on: Queries = database): Promise<number | null> {
-  const held = await one(job(jobId, on).select('status'),
-    failure('GetCurrentJobStatus_ForJobId', `Failed to get status for Job ${jobId}`, 203))
+  const held = await one(
+    job(jobId, on).select('status'),
+    failure('GetCurrentJobStatus_ForJobId', `Failed to get status for Job ${jobId}`, 203),
+  )
   return held ? held.status : -1
 }
 
 export const CheckIfJobExists = async (jobId: string, on: Queries = database): Promise<boolean> =>
-  (await one(job(jobId, on).select('id'), failure('CheckIfJobExists', 'Failed to check if job exists in local cache', 203))) !== null
+  (await one(
+    job(jobId, on).select('id'),
+    failure('CheckIfJobExists', 'Failed to check if job exists in local cache', 203),
+  )) !== null
 
 export const GetTabletJobById = (jobId: string, on: Queries = database) =>
   oneDecoded(job(jobId, on).selectAll(), failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205))
@@ -30,14 +37,19 @@ export const GetJobFleetId = (jobId: string, on: Queries = database) =>
   one(job(jobId, on).select('fleetid'), timedFailure('GetJobFleetId', `Failed to get Fleet Id for job ${jobId}.`))
 
 export async function GetJobTypeByJobId(jobId: string, on: Queries = database): Promise<number | null> {
-  const held = await one(job(jobId, on).select('jobtypeid'), failure('GetJobTypeByJobId', `Unable to get jobtype of Job ${jobId}`, 201))
+  const held = await one(
+    job(jobId, on).select('jobtypeid'),
+    failure('GetJobTypeByJobId', `Unable to get jobtype of Job ${jobId}`, 201),
+  )
   return held?.jobtypeid ?? null
 }
 
 /** The jobs that had this temporary id. */
 export const GetJobByBatchNumber = (temporaryId: string, on: Queries = database) =>
-  all(jobs(on).selectAll().where('batchnumber', '=', temporaryId),
-    failure('GetJobByBatchNumber', `Failed to get job by batch number ${temporaryId}`, 202))
+  all(
+    jobs(on).selectAll().where('batchnumber', '=', temporaryId),
+    failure('GetJobByBatchNumber', `Failed to get job by batch number ${temporaryId}`, 202),
+  )
 
 /** What the server calls the job, also for who still has its temporary id; null while it does not know it. */
 export async function GetServerJobId(jobId: string | null, on: Queries = database): Promise<string | null> {
@@ -49,23 +61,40 @@ export async function GetServerJobId(jobId: string | null, on: Queries = databas
 
 /** A job made here that the server does not know yet, as stored: the upload sends it so. */
 export const GetPendingJob = (temporaryId: string, on: Queries = database) =>
-  one(on.selectFrom('pending_newjobs').selectAll().where('id', '=', temporaryId),
-    failure('GetPendingJob', `Failed to get pending job for id ${temporaryId}`, 203))
+  one(
+    on.selectFrom('pending_newjobs').selectAll().where('id', '=', temporaryId),
+    failure('GetPendingJob', `Failed to get pending job for id ${temporaryId}`, 203),
+  )
 
 export const GetListOfUnsyncedCompletedJobs = (on: Queries = database) =>
-  idsOf(all(jobs(on).select('id').where('status', '=', JobStatus.Completed),
-    failure('GetListOfUnsyncedCompletedJobs', 'Failed to get list on completed jobs that are not synced', 203)))
+  idsOf(
+    all(
+      jobs(on).select('id').where('status', '=', JobStatus.Completed),
+      failure('GetListOfUnsyncedCompletedJobs', 'Failed to get list on completed jobs that are not synced', 203),
+    ),
+  )
 
 /** One for each update: a job can be named more than once. */
 export const GetListOfJobIdsForPendingStatusUpdate_ForStatusId = (statusId: number, on: Queries = database) =>
-  idsOf(all(on.selectFrom('queue_statusupdates').select('jobid as id').where('statusid', '=', statusId),
-    failure('GetListOfJobIdsForPendingStatusUpdate_ForStatusId',
-      `Failed to generate list of job Ids with a pending status with status Id ${statusId}`, 203)))
+  idsOf(
+    all(
+      on.selectFrom('queue_statusupdates').select('jobid as id').where('statusid', '=', statusId),
+      failure(
+        'GetListOfJobIdsForPendingStatusUpdate_ForStatusId',
+        `Failed to generate list of job Ids with a pending status with status Id ${statusId}`,
+        203,
+      ),
+    ),
+  )
 
 /** Rejections that wait for the server come first; a job can be named twice. */
 export async function GetListOfCancelledAndRejectedJobs(on: Queries = database): Promise<string[]> {
-  const closed = await idsOf(all(jobs(on).select('id').where('status', 'in', [JobStatus.Cancelled, JobStatus.Rejected]),
-    failure('GetListOfCancelledAndRejectedJobs', 'Failed to get list of Ids for cancelled / rejected jobs', 203)))
+  const closed = await idsOf(
+    all(
+      jobs(on).select('id').where('status', 'in', [JobStatus.Cancelled, JobStatus.Rejected]),
+      failure('GetListOfCancelledAndRejectedJobs', 'Failed to get list of Ids for cancelled / rejected jobs', 203),
+    ),
+  )
   return [...(await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected, on)), ...closed]
 }
 
@@ -74,10 +103,20 @@ export const GetIdsOfJobsEndedHere = async (on: Queries = database) =>
   new Set([...(await GetListOfUnsyncedCompletedJobs(on)), ...(await GetListOfCancelledAndRejectedJobs(on))])
 
 export const GetListOfJobIds_ForListOfStatusIds = (statusIds: readonly number[], on: Queries = database) =>
-  idsOf(all(jobs(on).select('id').where('status', 'in', statusIds),
-    failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203)))
+  idsOf(
+    all(
+      jobs(on).select('id').where('status', 'in', statusIds),
+      failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203),
+    ),
+  )
 
 export const GetNonAuditJobIds_ByStatusAndType = (statusIds: readonly number[], on: Queries = database) =>
-  idsOf(all(jobs(on).select('id').where('status', 'in', statusIds)
-    .where('jobtypeid', 'in', [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]),
-  failure('GetNonAuditJobIds_ByStatusAndType', 'Failed to get list of job Ids with matching status and type', 203)))
+  idsOf(
+    all(
+      jobs(on)
+        .select('id')
+        .where('status', 'in', statusIds)
+        .where('jobtypeid', 'in', [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]),
+      failure('GetNonAuditJobIds_ByStatusAndType', 'Failed to get list of job Ids with matching status and type', 203),
+    ),
+  )

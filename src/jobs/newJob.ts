@@ -13,17 +13,34 @@ import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
  * `own` is what only jobs of its kind have, and the server's id where it has made the job already. Gives the job's id.
  */
 export const CreateNewJob = (
-  job: MadeJob, answers: RiskAnswers, own: Partial<Insertable<Schema['jobs']>> = {}, on: Queries = database,
+  job: MadeJob,
+  answers: RiskAnswers,
+  own: Partial<Insertable<Schema['jobs']>> = {},
+  on: Queries = database,
 ): Promise<string> =>
   transaction(async tx => {
     // No stock belongs to the inspection of a vehicle.
-    const id = own.id ?? await AddNewJobToUploadQueue(job, own.isIndividualAudit ? {} : companySettings(), tx)
-    await run(tx.insertInto('jobs').values({
-      id, companyjobid: null, batchnumber: id, jobtypeid: job.jobTypeId, fleetid: job.fleetId, vehicleid: job.vehicleId,
-      vehiclevrm: words(job.vrm ?? ''), location: words(job.location), starteddate: job.startedDate, tabletinitiated: 'true', ...own,
-    }), failure('CreateNewJob', 'Failed to store the new job', 201))
-    await run(tx.deleteFrom('currentjob_latesttyrevalues'),
-      { ...failure('CreateNewJob', 'Failed to clear down existing job details', 204), alert: 'Failed to clear down existing job details' })
+    const id = own.id ?? (await AddNewJobToUploadQueue(job, own.isIndividualAudit ? {} : companySettings(), tx))
+    await run(
+      tx.insertInto('jobs').values({
+        id,
+        companyjobid: null,
+        batchnumber: id,
+        jobtypeid: job.jobTypeId,
+        fleetid: job.fleetId,
+        vehicleid: job.vehicleId,
+        vehiclevrm: words(job.vrm ?? ''),
+        location: words(job.location),
+        starteddate: job.startedDate,
+        tabletinitiated: 'true',
+        ...own,
+      }),
+      failure('CreateNewJob', 'Failed to store the new job', 201),
+    )
+    await run(tx.deleteFrom('currentjob_latesttyrevalues'), {
+      ...failure('CreateNewJob', 'Failed to clear down existing job details', 204),
+      alert: 'Failed to clear down existing job details',
+    })
     await QueueRiskAnswers(id, answers, tx)
     return id
   }, on)

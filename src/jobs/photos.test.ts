@@ -20,7 +20,7 @@ test('a photo written again replaces itself and is uploaded again', async () => 
   ])
 })
 
-test('a comment has none of the soft hyphens of the screens\' texts', async () => {
+test("a comment has none of the soft hyphens of the screens' texts", async () => {
   await photos.AddOrUpdateJobPhoto('7', { image: 'one', comment: 'Rad\u00adposition: A1' })
   expect(await stored('comment')).toEqual([['Radposition: A1']])
 })
@@ -28,16 +28,24 @@ test('a comment has none of the soft hyphens of the screens\' texts', async () =
 test('several photos are written together, or none', async () => {
   await photos.AddOrUpdateJobPhoto_MultipleDetails('7', [])
   const id = await photos.AddOrUpdateJobPhoto('7', { image: 'one', comment: 'old' })
-  const several = [{ photoId: id, image: 'two', comment: 'new' }, { image: 'three', comment: 'last' }]
-  await rows(`create trigger refuse before insert on photos when new.comment = 'last' begin select raise(abort, 'no'); end`)
-  await expect(photos.AddOrUpdateJobPhoto_MultipleDetails('7', several)).rejects.toThrow('Failed to add photo to database for jobid 7')
+  const several = [
+    { photoId: id, image: 'two', comment: 'new' },
+    { image: 'three', comment: 'last' },
+  ]
+  await rows(
+    `create trigger refuse before insert on photos when new.comment = 'last' begin select raise(abort, 'no'); end`,
+  )
+  await expect(photos.AddOrUpdateJobPhoto_MultipleDetails('7', several)).rejects.toThrow(
+    'Failed to add photo to database for jobid 7',
+  )
   expect(await stored('image')).toEqual([['one']])
   await rows('drop trigger refuse')
   await photos.AddOrUpdateJobPhoto_MultipleDetails('7', several)
   expect(await stored('image')).toEqual([['two'], ['three']])
 })
 
-const kinds = () => rows(`insert into photos (id, jobid, type, position, imageSource) values
+const kinds = () =>
+  rows(`insert into photos (id, jobid, type, position, imageSource) values
   (1, '7', 'Mileage', '', 'Camera'), (2, '7', 'Mileage', '', 'Camera'), (3, '7', 'VehicleReg', '', null),
   (4, '7', 'VehicleBefore', '', null),
   (5, '7', 'QuickInspectImage', 'A1', 'Camera'), (6, '7', 'TreadBefore', 'A1', 'Gallery'), (7, '7', null, 'A1', null),
@@ -63,7 +71,7 @@ test.each([
   ['an inspection', () => photos.DeleteQuickInspectPhoto_ByWheelPositionAndJobId('7', 'A1'), [5]],
   ['one type', () => photos.DeleteJobPhotosByTypeAndPosition('TreadBefore', 'A1', '7'), [6]],
   ['a wheel', () => photos.DeletePhotosByPositionAndJobId('7', 'A1'), [5, 6, 7, 8, 9]],
-  ['the job as a whole, which are no wheel\'s', () => photos.DeletePhotosByPositionAndJobId('7', ''), []],
+  ["the job as a whole, which are no wheel's", () => photos.DeletePhotosByPositionAndJobId('7', ''), []],
   ['the job by id', () => photos.DeletePhotos_ByPhotoId(11, '7'), [11]],
   ['another job', () => photos.DeletePhotos_ByPhotoId(10, '7'), []],
   ['an id', () => photos.DeletePhotoById(10), [10]],
@@ -81,19 +89,78 @@ const wheels = async () => {
 }
 
 test.each([
-  ['to a wheel that has photos', [['A1', 'B1']], true,
-    [['B1', 'Wheel B1, was A1'], ['B1', 'Wheel B1'], ['B1', 'Beside B1'], ['C1', null]]],
-  ['without their comments', [['A1', 'B1']], false,
-    [['B1', 'Wheel A1, was A1'], ['B1', 'Wheel B1'], ['B1', 'Beside A1'], ['C1', null]]],
-  ['between two wheels that change places', [['A1', 'B1'], ['B1', 'A1'], ['C1', 'C1'], ['', 'D1']], true,
-    [['B1', 'Wheel B1, was A1'], ['A1', 'Wheel A1'], ['A1', 'Beside A1'], ['C1', null]]],
-  ['to a wheel whose own are deleted', [['A1', 'B1'], ['B1', null], ['C1', 'UNASSIGNED']], true,
-    [['B1', 'Wheel B1, was A1'], ['UNASSIGNED', '']]],
-  ['with the first work of several at a wheel', [['B1', 'D1'], ['B1', null]], true,
-    [['A1', 'Wheel A1, was A1'], ['D1', 'Wheel D1'], ['D1', 'Beside A1'], ['C1', null]]],
+  [
+    'to a wheel that has photos',
+    [['A1', 'B1']],
+    true,
+    [
+      ['B1', 'Wheel B1, was A1'],
+      ['B1', 'Wheel B1'],
+      ['B1', 'Beside B1'],
+      ['C1', null],
+    ],
+  ],
+  [
+    'without their comments',
+    [['A1', 'B1']],
+    false,
+    [
+      ['B1', 'Wheel A1, was A1'],
+      ['B1', 'Wheel B1'],
+      ['B1', 'Beside A1'],
+      ['C1', null],
+    ],
+  ],
+  [
+    'between two wheels that change places',
+    [
+      ['A1', 'B1'],
+      ['B1', 'A1'],
+      ['C1', 'C1'],
+      ['', 'D1'],
+    ],
+    true,
+    [
+      ['B1', 'Wheel B1, was A1'],
+      ['A1', 'Wheel A1'],
+      ['A1', 'Beside A1'],
+      ['C1', null],
+    ],
+  ],
+  [
+    'to a wheel whose own are deleted',
+    [
+      ['A1', 'B1'],
+      ['B1', null],
+      ['C1', 'UNASSIGNED'],
+    ],
+    true,
+    [
+      ['B1', 'Wheel B1, was A1'],
+      ['UNASSIGNED', ''],
+    ],
+  ],
+  [
+    'with the first work of several at a wheel',
+    [
+      ['B1', 'D1'],
+      ['B1', null],
+    ],
+    true,
+    [
+      ['A1', 'Wheel A1, was A1'],
+      ['D1', 'Wheel D1'],
+      ['D1', 'Beside A1'],
+      ['C1', null],
+    ],
+  ],
 ] as const)('photos move %s', async (_, moves, inComments, moved) => {
   await wheels()
-  await photos.movePhotos('7', moves.map(([from, to]) => ({ from, to })), inComments)
+  await photos.movePhotos(
+    '7',
+    moves.map(([from, to]) => ({ from, to })),
+    inComments,
+  )
   expect(await stored('position, comment')).toEqual([...moved, ['', 'A1'], ['A1', 'Wheel A1']])
 })
 
@@ -109,27 +176,59 @@ test('the photos of work that has lost its wheel go with the last such work', as
 
 test('the photos of works that have lost their wheel go each with its own', async () => {
   await rows(`insert into photos (jobid, position) values ('7', 'A1'), ('7', 'B1'), ('7', 'C1')`)
-  await photos.movePhotos('7', [
-    { from: 'A1', to: 'UNASSIGNED', workItemId: 1 }, { from: 'B1', to: 'UNASSIGNED', workItemId: 2 }, { from: 'C1', to: 'UNASSIGNED', workItemId: 3 },
-  ], false)
-  expect(await stored('position, workitemid')).toEqual([['UNASSIGNED', 1], ['UNASSIGNED', 2], ['UNASSIGNED', 3]])
-  await photos.movePhotos('7', [
-    { from: 'UNASSIGNED', to: null, workItemId: 3 }, { from: 'UNASSIGNED', to: 'UNASSIGNED', workItemId: 2 }, { from: 'UNASSIGNED', to: 'D1', workItemId: 1 },
-  ], false)
-  expect(await stored('position, workitemid')).toEqual([['D1', null], ['UNASSIGNED', 2]])
+  await photos.movePhotos(
+    '7',
+    [
+      { from: 'A1', to: 'UNASSIGNED', workItemId: 1 },
+      { from: 'B1', to: 'UNASSIGNED', workItemId: 2 },
+      { from: 'C1', to: 'UNASSIGNED', workItemId: 3 },
+    ],
+    false,
+  )
+  expect(await stored('position, workitemid')).toEqual([
+    ['UNASSIGNED', 1],
+    ['UNASSIGNED', 2],
+    ['UNASSIGNED', 3],
+  ])
+  await photos.movePhotos(
+    '7',
+    [
+      { from: 'UNASSIGNED', to: null, workItemId: 3 },
+      { from: 'UNASSIGNED', to: 'UNASSIGNED', workItemId: 2 },
+      { from: 'UNASSIGNED', to: 'D1', workItemId: 1 },
+    ],
+    false,
+  )
+  expect(await stored('position, workitemid')).toEqual([
+    ['D1', null],
+    ['UNASSIGNED', 2],
+  ])
 })
 
 test('photos that can not all be moved stay where they are', async () => {
   const before = await wheels()
-  await rows(`create trigger refuse before update on photos when old.comment = 'Beside A1' begin select raise(abort, 'no'); end`)
+  await rows(
+    `create trigger refuse before update on photos when old.comment = 'Beside A1' begin select raise(abort, 'no'); end`,
+  )
   await expect(photos.UpdateWorkItemPhotoPositions('A1', 'B1', '7', true)).rejects.toThrow('comment for B1 of Job 7')
-  await expect(photos.movePhotos('7', [{ from: 'A1', to: null }, { from: 'B1', to: 'A1' }], true)).rejects
-    .toThrow('Unable to update workitem photos for B1 of Job 7 to wheelposition A1')
+  await expect(
+    photos.movePhotos(
+      '7',
+      [
+        { from: 'A1', to: null },
+        { from: 'B1', to: 'A1' },
+      ],
+      true,
+    ),
+  ).rejects.toThrow('Unable to update workitem photos for B1 of Job 7 to wheelposition A1')
   expect(await stored('position, comment')).toEqual(before)
 })
 
 test('a job has one photo of a kind, and another job keeps its own', async () => {
   await rows(`insert into photos (jobid, type, apiid, image) values ('8', 'ppe', 5, 'old'), ('7', 'ppe', 6, 'old')`)
   for (const image of ['a', 'b']) await photos.storeOnlyPhoto('7', { type: 'ppe', image, comment: 'PPE' })
-  expect(await rows('select id, jobid, apiid, image, synced from photos')).toEqual([[1, '8', 5, 'old', null], [2, '7', null, 'b', 'false']])
+  expect(await rows('select id, jobid, apiid, image, synced from photos')).toEqual([
+    [1, '8', 5, 'old', null],
+    [2, '7', null, 'b', 'false'],
+  ])
 })

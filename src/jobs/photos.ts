@@ -19,46 +19,90 @@ export interface PhotoDetails {
 const withoutSoftHyphens = (comment: string | null) => comment?.replaceAll('\u00ad', '') ?? null
 
 const write = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
-  all(on.insertInto('photos').orReplace().values(photos.map(photo => ({
-    id: photo.photoId || null, jobid: jobId, type: photo.type || null, position: photo.wheelPos || '', time: Date.now(), synced: 'false',
-    comment: withoutSoftHyphens(photo.comment), imageSource: photo.imageSource || null, image: photo.image,
-  }))).returning('id'), {
-    location,
-    description: `Failed to add photo to database for jobid ${jobId}`,
-    code: 205,
-    details: error => `${timedStatement(error)}| ${JSON.stringify(photos.map(photo => ({ ...photo, image: undefined })))}`,
-  })
+  all(
+    on
+      .insertInto('photos')
+      .orReplace()
+      .values(
+        photos.map(photo => ({
+          id: photo.photoId || null,
+          jobid: jobId,
+          type: photo.type || null,
+          position: photo.wheelPos || '',
+          time: Date.now(),
+          synced: 'false',
+          comment: withoutSoftHyphens(photo.comment),
+          imageSource: photo.imageSource || null,
+          image: photo.image,
+        })),
+      )
+      .returning('id'),
+    {
+      location,
+      description: `Failed to add photo to database for jobid ${jobId}`,
+      code: 205,
+      details: error =>
+        `${timedStatement(error)}| ${JSON.stringify(photos.map(photo => ({ ...photo, image: undefined })))}`,
+    },
+  )
 
 /** Gives the photo's id, which replaces it at the next write. A photo that was uploaded is uploaded again. */
-export const AddOrUpdateJobPhoto = async (jobId: string, photo: PhotoDetails, on: Queries = database): Promise<number> =>
-  (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id
+export const AddOrUpdateJobPhoto = async (
+  jobId: string,
+  photo: PhotoDetails,
+  on: Queries = database,
+): Promise<number> => (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id
 
 /** A photo of which a job has one of a kind: another takes its place. */
 export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: string }, on: Queries = database) =>
   transaction(async tx => {
-    const stored = await one(tx.selectFrom('photos').select('id').where('jobid', '=', jobId).where('type', '=', photo.type).orderBy('id').limit(1),
-      timedFailure('AddOrUpdateJobPhoto', `Failed to find the ${photo.type} photo of job ${jobId}`))
+    const stored = await one(
+      tx
+        .selectFrom('photos')
+        .select('id')
+        .where('jobid', '=', jobId)
+        .where('type', '=', photo.type)
+        .orderBy('id')
+        .limit(1),
+      timedFailure('AddOrUpdateJobPhoto', `Failed to find the ${photo.type} photo of job ${jobId}`),
+    )
     return AddOrUpdateJobPhoto(jobId, { ...photo, photoId: stored?.id }, tx)
   }, on)
 
 /** Gives their ids, as for one. */
-export const AddOrUpdateJobPhoto_MultipleDetails = async (jobId: string, photos: readonly PhotoDetails[], on: Queries = database): Promise<number[]> =>
+export const AddOrUpdateJobPhoto_MultipleDetails = async (
+  jobId: string,
+  photos: readonly PhotoDetails[],
+  on: Queries = database,
+): Promise<number[]> =>
   photos.length ? (await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)).map(({ id }) => id) : []
 
-const photosOf = (jobId: string, on: Queries) => on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
+const photosOf = (jobId: string, on: Queries) =>
+  on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
 
 export const GetPhotoDetailsByJobId = (jobId: string, on: Queries = database) =>
   all(photosOf(jobId, on), failure('GetPhotoDetailsByJobId', `Failed to find photos for job ${jobId}`, 201))
 
 /** Apart from the others: the last one whose type is an empty text. */
 export async function GetPhotoDetailsByJobAndWheelPosition(jobId: string, position: string, on: Queries = database) {
-  const photos = await all(photosOf(jobId, on).where('position', '=', position),
-    timedFailure('GetPhotoDetailsByJobAndWheelPosition', `Failed to get photos for job id ${jobId} and wheel position ${position}`))
-  return { photos: photos.filter(({ type }) => type !== ''), untyped: photos.filter(({ type }) => type === '').at(-1) ?? null }
+  const photos = await all(
+    photosOf(jobId, on).where('position', '=', position),
+    timedFailure(
+      'GetPhotoDetailsByJobAndWheelPosition',
+      `Failed to get photos for job id ${jobId} and wheel position ${position}`,
+    ),
+  )
+  return {
+    photos: photos.filter(({ type }) => type !== ''),
+    untyped: photos.filter(({ type }) => type === '').at(-1) ?? null,
+  }
 }
 
 const firstOfType = (jobId: string, type: string, location: string, told: string, on: Queries) =>
-  one(photosOf(jobId, on).where('type', '=', type).limit(1), timedFailure(location, `Failed to get ${told} for job id ${jobId}`))
+  one(
+    photosOf(jobId, on).where('type', '=', type).limit(1),
+    timedFailure(location, `Failed to get ${told} for job id ${jobId}`),
+  )
 
 export const GetMileagePhotoDetailsByJob = (jobId: string, on: Queries = database) =>
   firstOfType(jobId, 'Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos', on)
@@ -68,20 +112,31 @@ export const GetVehicleBeforePhotoDetailsByJob = (jobId: string, on: Queries = d
   firstOfType(jobId, 'VehicleBefore', 'GetVehicleBeforePhotoDetailsByJob', 'vehicle photo', on)
 
 export const GetVehicleAfterPhotoDetailsByJob = async (jobId: string, on: Queries = database) =>
-  orNull(await all(photosOf(jobId, on).where('type', '=', 'VehicleAfter'),
-    timedFailure('GetVehicleAfterPhotoDetailsByJob', `Failed to get vehicle photo for job id ${jobId}`)))
+  orNull(
+    await all(
+      photosOf(jobId, on).where('type', '=', 'VehicleAfter'),
+      timedFailure('GetVehicleAfterPhotoDetailsByJob', `Failed to get vehicle photo for job id ${jobId}`),
+    ),
+  )
 
 export const GetQuickInspectPhotos_ByJobId = (jobId: string, on: Queries = database) =>
-  all(photosOf(jobId, on).where('type', '=', 'QuickInspectImage'),
-    timedFailure('GetQuickInspectPhotos_ByJobId', `Failed to get QuickInspect photos against job id ${jobId}`))
+  all(
+    photosOf(jobId, on).where('type', '=', 'QuickInspectImage'),
+    timedFailure('GetQuickInspectPhotos_ByJobId', `Failed to get QuickInspect photos against job id ${jobId}`),
+  )
 
 /** Without a type; one without a source counts as the camera's. */
 const plainFrom = (source: 'Camera' | 'Gallery') =>
   sql<boolean>`coalesce(type, '') = '' and coalesce(nullif(imageSource, ''), 'Camera') = ${source}`
 
 const firstPlain = (jobId: string, position: string, source: 'Camera' | 'Gallery', location: string, on: Queries) =>
-  one(photosOf(jobId, on).where('position', '=', position).where(plainFrom(source)).limit(1),
-    timedFailure(location, `Failed to get ${source.toLowerCase()} photos for job id ${jobId} and wheel position ${position}`))
+  one(
+    photosOf(jobId, on).where('position', '=', position).where(plainFrom(source)).limit(1),
+    timedFailure(
+      location,
+      `Failed to get ${source.toLowerCase()} photos for job id ${jobId} and wheel position ${position}`,
+    ),
+  )
 
 export const GetCameraPhotoDetailsByJobAndWheelPosition = (jobId: string, position: string, on: Queries = database) =>
   firstPlain(jobId, position, 'Camera', 'GetCameraPhotoDetailsByJobAndWheelPosition', on)
@@ -91,28 +146,63 @@ export const GetGalleryPhotoDetailsByJobAndPosition = (jobId: string, position: 
 const undeleted = (location: string, told: string, jobId: string, position: string) =>
   timedFailure(location, `Failed to delete ${told} against job id ${jobId} and wheel position ${position}`)
 
-const deleteAt = (jobId: string, position: string, which: ReturnType<typeof plainFrom>, location: string, told: string, on: Queries) =>
-  run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(which),
-    undeleted(location, told, jobId, position))
+const deleteAt = (
+  jobId: string,
+  position: string,
+  which: ReturnType<typeof plainFrom>,
+  location: string,
+  told: string,
+  on: Queries,
+) =>
+  run(
+    on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(which),
+    undeleted(location, told, jobId, position),
+  )
 
 export const DeleteCameraPhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
   deleteAt(jobId, position, plainFrom('Camera'), 'DeleteCameraPhotosByPositionAndJobId', 'camera photos', on)
 export const DeleteGalleryPhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
   deleteAt(jobId, position, plainFrom('Gallery'), 'DeleteGalleryPhotosByPositionAndJobId', 'gallery photos', on)
-export const DeleteQuickInspectPhoto_ByWheelPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
-  deleteAt(jobId, position, sql`type = 'QuickInspectImage'`, 'DeleteQuickInspectPhoto_ByWheelPositionAndJobId', 'quick inspect photos', on)
+export const DeleteQuickInspectPhoto_ByWheelPositionAndJobId = (
+  jobId: string,
+  position: string,
+  on: Queries = database,
+) =>
+  deleteAt(
+    jobId,
+    position,
+    sql`type = 'QuickInspectImage'`,
+    'DeleteQuickInspectPhoto_ByWheelPositionAndJobId',
+    'quick inspect photos',
+    on,
+  )
 
-export const DeleteJobPhotosByTypeAndPosition = (type: string, position: string, jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where('type', '=', type),
-    timedFailure('DeleteJobPhotosByTypeAndPosition', `Failed to delete ${type} photo for job ${jobId} against position ${position}`))
+export const DeleteJobPhotosByTypeAndPosition = (
+  type: string,
+  position: string,
+  jobId: string,
+  on: Queries = database,
+) =>
+  run(
+    on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where('type', '=', type),
+    timedFailure(
+      'DeleteJobPhotosByTypeAndPosition',
+      `Failed to delete ${type} photo for job ${jobId} against position ${position}`,
+    ),
+  )
 
 /** Another job's photo stays. */
 export const DeletePhotos_ByPhotoId = (photoId: number | null, jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('photos').where('id', '=', photoId).where('jobid', '=', jobId),
-    timedFailure('DeletePhotos_ByPhotoId', `Failed to delete photo ${photoId}`))
+  run(
+    on.deleteFrom('photos').where('id', '=', photoId).where('jobid', '=', jobId),
+    timedFailure('DeletePhotos_ByPhotoId', `Failed to delete photo ${photoId}`),
+  )
 
 export const DeletePhotoById = (photoId: number, on: Queries = database) =>
-  run(on.deleteFrom('photos').where('id', '=', photoId), failure('DeletePhotoById', `Failed to delete photo ID ${photoId}`, 201))
+  run(
+    on.deleteFrom('photos').where('id', '=', photoId),
+    failure('DeletePhotoById', `Failed to delete photo ID ${photoId}`, 201),
+  )
 
 /** Where the work of a wheel position goes; null where it is deleted. */
 interface PhotoMove {
@@ -122,9 +212,14 @@ interface PhotoMove {
   workItemId?: number
 }
 
-const unmoved = (jobId: string, { from, to }: PhotoMove) => to === null
-  ? undeleted('DeletePhotosByPositionAndJobId', 'photos', jobId, from)
-  : failure('UpdateWorkItemPhotoPositions', `Unable to update workitem photos for ${from} of Job ${jobId} to wheelposition ${to}`, 201)
+const unmoved = (jobId: string, { from, to }: PhotoMove) =>
+  to === null
+    ? undeleted('DeletePhotosByPositionAndJobId', 'photos', jobId, from)
+    : failure(
+        'UpdateWorkItemPhotoPositions',
+        `Unable to update workitem photos for ${from} of Job ${jobId} to wheelposition ${to}`,
+        201,
+      )
 
 /** Photos of lost work that name no work item go with the last of it. */
 const isNobodyElses = sql<boolean>`not (position = ${UNASSIGNED} and workitemid is null and exists (
@@ -135,14 +230,27 @@ const isNobodyElses = sql<boolean>`not (position = ${UNASSIGNED} and workitemid 
  * from one position the first holds. The comments of all photos at a new position then name that one. Photos of the job as a
  * whole stay.
  */
-export async function movePhotos(jobId: string, moves: readonly PhotoMove[], inComments: boolean, on: Queries = database) {
+export async function movePhotos(
+  jobId: string,
+  moves: readonly PhotoMove[],
+  inComments: boolean,
+  on: Queries = database,
+) {
   const changed = moves.filter(({ from, to }) => from && from !== to)
   if (!changed.length) return
   await transaction(async tx => {
-    const photos = await all(tx.selectFrom('photos').select(['id', 'position', 'comment', 'workitemid']).where('jobid', '=', jobId).orderBy('id'),
-      unmoved(jobId, changed[0]!))
+    const photos = await all(
+      tx
+        .selectFrom('photos')
+        .select(['id', 'position', 'comment', 'workitemid'])
+        .where('jobid', '=', jobId)
+        .orderBy('id'),
+      unmoved(jobId, changed[0]!),
+    )
     for (const { id, position, comment, workitemid } of photos) {
-      const first = moves.find(({ from, workItemId }) => from === position && (!workitemid || !workItemId || workitemid === workItemId))
+      const first = moves.find(
+        ({ from, workItemId }) => from === position && (!workitemid || !workItemId || workitemid === workItemId),
+      )
       const own = changed.find(move => move === first)
       if (own?.to === null) {
         await run(tx.deleteFrom('photos').where('id', '=', id).where(isNobodyElses), unmoved(jobId, own))
@@ -151,17 +259,34 @@ export async function movePhotos(jobId: string, moves: readonly PhotoMove[], inC
       const arrived = own ? [own] : inComments ? changed.filter(({ to }) => to === position) : []
       if (!arrived.length) continue
       const place = own ? own.to : position!
-      const renamed = inComments ? arrived.reduce((text, { from }) => text.replace(from, place), comment ?? '') : comment
+      const renamed = inComments
+        ? arrived.reduce((text, { from }) => text.replace(from, place), comment ?? '')
+        : comment
       const owner = own ? (place === UNASSIGNED ? own.workItemId : null) : workitemid
-      await run(tx.updateTable('photos').set({ position: place, comment: renamed, workitemid: owner ?? null }).where('id', '=', id),
-        own ? unmoved(jobId, own)
-          : failure('UpdateWorkItemPhotoComments', `Unable to update workitem photos comment for ${place} of Job ${jobId}`, 201))
+      await run(
+        tx
+          .updateTable('photos')
+          .set({ position: place, comment: renamed, workitemid: owner ?? null })
+          .where('id', '=', id),
+        own
+          ? unmoved(jobId, own)
+          : failure(
+              'UpdateWorkItemPhotoComments',
+              `Unable to update workitem photos comment for ${place} of Job ${jobId}`,
+              201,
+            ),
+      )
     }
   }, on)
 }
 
-export const UpdateWorkItemPhotoPositions = (from: string, to: string, jobId: string, inComments: boolean, on: Queries = database) =>
-  movePhotos(jobId, [{ from, to }], inComments, on)
+export const UpdateWorkItemPhotoPositions = (
+  from: string,
+  to: string,
+  jobId: string,
+  inComments: boolean,
+  on: Queries = database,
+) => movePhotos(jobId, [{ from, to }], inComments, on)
 
 /** Whatever their type or source. */
 export const DeletePhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>

@@ -22,11 +22,22 @@ export interface Rejection {
 }
 
 /** The job leaves the device. The queue tells the server why, unless it has been told already. */
-export const markJobRejected = (jobId: string, untold: Rejection | null, settings: CompanySettings, on: Queries = database) =>
+export const markJobRejected = (
+  jobId: string,
+  untold: Rejection | null,
+  settings: CompanySettings,
+  on: Queries = database,
+) =>
   transaction(async tx => {
     const isLive = usesLiveStock(settings)
     await DeleteJob_ForJobId(jobId, tx)
     if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, tx)
-    if (untold) await AddQueuedStatusUpdate(jobId, JobStatus.Rejected, { ...untold, transactionCount: isLive ? storedTransactionCount() : null }, tx)
+    if (untold)
+      await AddQueuedStatusUpdate(
+        jobId,
+        JobStatus.Rejected,
+        { ...untold, transactionCount: isLive ? storedTransactionCount() : null },
+        tx,
+      )
     await DeleteJobStockDepotsByJobId(jobId, tx)
   }, on)

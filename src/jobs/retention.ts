@@ -16,7 +16,15 @@ function expiry() {
 }
 
 interface JobRecords {
-  table: 'photos' | 'workitems' | 'drafts' | 'livestock_transactions' | 'cache_vehiclestock' | 'queue_casings' | 'cache_requeststock' | 'cache_jobstockdepots'
+  table:
+    | 'photos'
+    | 'workitems'
+    | 'drafts'
+    | 'livestock_transactions'
+    | 'cache_vehiclestock'
+    | 'queue_casings'
+    | 'cache_requeststock'
+    | 'cache_jobstockdepots'
   location: string
   told: string
 }
@@ -49,41 +57,63 @@ const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on
     const before = expiry()
     const waiting = tx.selectFrom('uploadqueue').select('jobid').where('jobid', 'is not', null)
     // An empty text, as a job without a date may have it, is never below a number.
-    const jobs = await all(tx.selectFrom('jobs').select('id').where('status', '=', status).where(date, '<', before)
-      .where('id', 'not in', waiting).where(job => job.not(staysForOthers)),
-      timedFailure(unread.location, `Failed to get ${unread.told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`))
+    const jobs = await all(
+      tx
+        .selectFrom('jobs')
+        .select('id')
+        .where('status', '=', status)
+        .where(date, '<', before)
+        .where('id', 'not in', waiting)
+        .where(job => job.not(staysForOthers)),
+      timedFailure(
+        unread.location,
+        `Failed to get ${unread.told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`,
+      ),
+    )
     if (!jobs.length) return
     const ended = jobs.map(({ id }) => id)
     const ids = JSON.stringify([...ended, ...(await readInspectionIds(ended, tx))])
     const listed = sql`(select value from json_each(${ids}))`
     for (const { table, location, told } of records) {
-      await run(tx.deleteFrom(table).where(sql`jobid`, 'in', listed), timedFailure(location, `Failed to delete ${told} for job IDs ${ids}`))
+      await run(
+        tx.deleteFrom(table).where(sql`jobid`, 'in', listed),
+        timedFailure(location, `Failed to delete ${told} for job IDs ${ids}`),
+      )
     }
     await run(tx.deleteFrom('jobs').where(sql`id`, 'in', listed), undeleted)
   }, on)
 
 /** Those that the server has had for long enough. */
 export async function DeleteCompletedJobs_ByDateCompleted(on: Queries = database) {
-  await logInfo({
-    file: 'datacommon',
-    location: 'ClearCompletedStock',
-    description: 'Delete Completed Job Vehicle Stock',
-    details: `Time Stamp = ${localDateTimeText()} `,
-  }, on)
-  await deleteExpired({
-    status: JobStatus.Sent,
-    date: 'sentdate',
-    records: [...work, ...stock],
-    unread: { location: 'GetCompletedJobIdsExceedingExpiration', told: 'completed' },
-    undeleted: failure('DeleteCompletedJobs_ByDateCompleted', 'Failed to delete cached, completed jobs', 204),
-  }, on)
+  await logInfo(
+    {
+      file: 'datacommon',
+      location: 'ClearCompletedStock',
+      description: 'Delete Completed Job Vehicle Stock',
+      details: `Time Stamp = ${localDateTimeText()} `,
+    },
+    on,
+  )
+  await deleteExpired(
+    {
+      status: JobStatus.Sent,
+      date: 'sentdate',
+      records: [...work, ...stock],
+      unread: { location: 'GetCompletedJobIdsExceedingExpiration', told: 'completed' },
+      undeleted: failure('DeleteCompletedJobs_ByDateCompleted', 'Failed to delete cached, completed jobs', 204),
+    },
+    on,
+  )
 }
 
 export const DeleteRejectedJobs_ByDate = (on: Queries = database) =>
-  deleteExpired({
-    status: JobStatus.Rejected,
-    date: 'lastmodifieddate',
-    records: work,
-    unread: { location: 'GetRejectedJobIdsExceedingExpiration', told: 'rejected' },
-    undeleted: failure('DeleteRejectedJobs_ByDate', 'Failed to delete cached, rejected jobs', 204),
-  }, on)
+  deleteExpired(
+    {
+      status: JobStatus.Rejected,
+      date: 'lastmodifieddate',
+      records: work,
+      unread: { location: 'GetRejectedJobIdsExceedingExpiration', told: 'rejected' },
+      undeleted: failure('DeleteRejectedJobs_ByDate', 'Failed to delete cached, rejected jobs', 204),
+    },
+    on,
+  )

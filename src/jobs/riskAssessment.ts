@@ -1,8 +1,12 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import type { Flag } from '@/database/schema/columns'
 import {
-  GetAnswersByJobId, GetParentRiskAssessmentQuestionsByTypeAndJobType, PopulateRiskAssessmentChildQuestions, ReplaceAnswers,
-  RiskAssessmentQuestionsExist, type Answer,
+  GetAnswersByJobId,
+  GetParentRiskAssessmentQuestionsByTypeAndJobType,
+  PopulateRiskAssessmentChildQuestions,
+  ReplaceAnswers,
+  RiskAssessmentQuestionsExist,
+  type Answer,
 } from '@/reference/riskAssessment'
 import { AddQueueItem } from '@/upload/queue'
 
@@ -46,19 +50,41 @@ interface StoredQuestion {
   childQuestions?: StoredQuestion[]
 }
 
-const unanswered = ({ questionId, questionContent, isMandatory, isYesValid, isNoValid, childQuestions = [] }: StoredQuestion): RiskQuestion => ({
-  id: questionId!, text: questionContent ?? '', isMandatory: isMandatory === 'true', isYesValid: isYesValid === 'true', isNoValid: isNoValid === 'true',
-  answer: null, followUps: childQuestions.map(unanswered),
+const unanswered = ({
+  questionId,
+  questionContent,
+  isMandatory,
+  isYesValid,
+  isNoValid,
+  childQuestions = [],
+}: StoredQuestion): RiskQuestion => ({
+  id: questionId!,
+  text: questionContent ?? '',
+  isMandatory: isMandatory === 'true',
+  isYesValid: isYesValid === 'true',
+  isNoValid: isNoValid === 'true',
+  answer: null,
+  followUps: childQuestions.map(unanswered),
 })
 
 /** A question comes before its follow-ups, which are taken back only where they show. */
 function takeBack({ questions, hazards, present }: RiskForm, stored: Awaited<ReturnType<typeof GetAnswersByJobId>>) {
-  for (const { questionId, questionType, questionIsParent, isYesSelected, riskReductionAction, isRiskReduced } of stored) {
+  for (const {
+    questionId,
+    questionType,
+    questionIsParent,
+    isYesSelected,
+    riskReductionAction,
+    isRiskReduced,
+  } of stored) {
     if (questionType === 2) {
       const hazard = hazards.find(({ id }) => id === questionId)
       if (hazard) present.set(hazard.id, { action: riskReductionAction ?? '', isReduced: choiceOf(isRiskReduced) })
     } else {
-      const shown = questionIsParent === 'true' ? questions : questions.flatMap(({ answer, followUps }) => (answer ? followUps : []))
+      const shown =
+        questionIsParent === 'true'
+          ? questions
+          : questions.flatMap(({ answer, followUps }) => (answer ? followUps : []))
       const question = shown.find(({ id }) => id === questionId)
       if (question) question.answer = choiceOf(isYesSelected)
     }
@@ -68,7 +94,9 @@ function takeBack({ questions, hazards, present }: RiskForm, stored: Awaited<Ret
 /** Null where nothing is asked before a job of this type. With the job's id it has the answers that were stored for the job. */
 export async function GetRiskForm(jobTypeId: number, jobId?: string): Promise<RiskForm | null> {
   if (!(await RiskAssessmentQuestionsExist(jobTypeId))) return null
-  const questions = await PopulateRiskAssessmentChildQuestions(await GetParentRiskAssessmentQuestionsByTypeAndJobType(1, jobTypeId))
+  const questions = await PopulateRiskAssessmentChildQuestions(
+    await GetParentRiskAssessmentQuestionsByTypeAndJobType(1, jobTypeId),
+  )
   const hazards = await GetParentRiskAssessmentQuestionsByTypeAndJobType(2, jobTypeId)
   const form: RiskForm = {
     questions: questions.map(unanswered),
@@ -80,7 +108,8 @@ export async function GetRiskForm(jobTypeId: number, jobId?: string): Promise<Ri
   return form
 }
 
-const isAccepted = ({ answer, isYesValid, isNoValid }: RiskQuestion) => (answer ? isYesValid : answer === false && isNoValid)
+const isAccepted = ({ answer, isYesValid, isNoValid }: RiskQuestion) =>
+  answer ? isYesValid : answer === false && isNoValid
 
 /** One that takes both answers, or neither, holds nobody up. */
 const isPassed = (question: RiskQuestion) =>
@@ -99,13 +128,26 @@ const recordOf = ({ id, answer }: RiskQuestion, questionIsParent: boolean) =>
 
 /** Whether work may start, and what is stored of the form. */
 export function judge({ questions, present }: RiskForm): { isPassed: boolean; answers: RiskAnswers } {
-  const hazards = [...present].map(([questionId, { action, isReduced }]) =>
-    ({ questionId, questionType: 2, questionIsParent: true, riskReductionAction: action, isRiskReduced: isReduced }) as const)
+  const hazards = [...present].map(
+    ([questionId, { action, isReduced }]) =>
+      ({
+        questionId,
+        questionType: 2,
+        questionIsParent: true,
+        riskReductionAction: action,
+        isRiskReduced: isReduced,
+      }) as const,
+  )
   return {
-    isPassed: questions.every(isPassed) && questions.flatMap(countedFollowUps).every(isFollowUpPassed) &&
+    isPassed:
+      questions.every(isPassed) &&
+      questions.flatMap(countedFollowUps).every(isFollowUpPassed) &&
       hazards.every(({ riskReductionAction, isRiskReduced }) => riskReductionAction !== '' && isRiskReduced),
     answers: [
-      ...questions.flatMap(question => [recordOf(question, true), ...countedFollowUps(question).map(followUp => recordOf(followUp, false))]),
+      ...questions.flatMap(question => [
+        recordOf(question, true),
+        ...countedFollowUps(question).map(followUp => recordOf(followUp, false)),
+      ]),
       ...hazards,
     ],
   }

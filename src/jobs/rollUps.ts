@@ -22,7 +22,10 @@ export const Validate30MinRetorque = (retorqued: number) => Date.now() / 1000 - 
 /** The wheel that has not had its 30 minutes; null where none is left. The last one decides: when its time is over, that of all others is. */
 export async function wheelToRetorque(jobId: string): Promise<string | null> {
   const times = (await GetAll30MinRetorqueTimestampsByJob(jobId))
-    .map(({ ReTorqueTime, wheelposition }) => ({ seconds: (Date.parse(ReTorqueTime ?? '') || 0) / 1000, wheelposition }))
+    .map(({ ReTorqueTime, wheelposition }) => ({
+      seconds: (Date.parse(ReTorqueTime ?? '') || 0) / 1000,
+      wheelposition,
+    }))
     .sort((one, other) => other.seconds - one.seconds)
   const [latest] = times
   return !latest || Validate30MinRetorque(latest.seconds) ? null : String(latest.wheelposition)

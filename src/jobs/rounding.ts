@@ -2,7 +2,12 @@
  * The typed number with so many decimals, rounded half up by its digits: only the first that goes decides. Null for what is no plain
  * number. Capped, it can't round up beyond its whole digits.
  */
-export function roundStringNumber(typed: string, decimalPlaces: number, wholeNumbers: number, capped = false): string | null {
+export function roundStringNumber(
+  typed: string,
+  decimalPlaces: number,
+  wholeNumbers: number,
+  capped = false,
+): string | null {
   const text = typed.trim().replace(',', '.')
   if (!/^[\d.]*$/.test(text)) return null
   const [whole = '', fraction] = text.split('.')

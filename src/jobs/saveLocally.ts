@@ -9,7 +9,14 @@ import { wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf, isServerId } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
-import { dated, LoadJobPhotos_ForJobId, serverTime, type ServerJobRecord, type ServerPhotoRecord, type ServerWorkItemRecord } from '@/server/jobs'
+import {
+  dated,
+  LoadJobPhotos_ForJobId,
+  serverTime,
+  type ServerJobRecord,
+  type ServerPhotoRecord,
+  type ServerWorkItemRecord,
+} from '@/server/jobs'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { CheckIfJobExists } from './lookups'
@@ -66,7 +73,12 @@ export type WorkItemRow = Insertable<Schema['workitems']>
 /** What is looked up on the device. */
 type Found = Pick<WorkItemRow, 'parentworkitemid' | 'tyreremovalreason' | 'unknownremovalreason'>
 
-export const workItemRow = (item: ServerWorkItemRecord, torqueTag: string, torqueWrench: string, found: Found): WorkItemRow => ({
+export const workItemRow = (
+  item: ServerWorkItemRecord,
+  torqueTag: string,
+  torqueWrench: string,
+  found: Found,
+): WorkItemRow => ({
   ...found,
   apiid: item.WorkItemId,
   apiparentworkitemid: item.ParentWorkItemId,
@@ -135,7 +147,12 @@ function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWo
   return first.length ? [...first, ...parentsFirst(items.filter(waits))] : items
 }
 
-export async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemRecord[], torqueTag: string, torqueWrench: string, tx: Queries) {
+export async function SaveWorkItemDetailsLocally(
+  items: readonly ServerWorkItemRecord[],
+  torqueTag: string,
+  torqueWrench: string,
+  tx: Queries,
+) {
   const location = 'SaveWorkItemDetailsLocally'
   for (const item of parentsFirst(items)) {
     // A placeholder, only when in capitals.
@@ -147,7 +164,10 @@ export async function SaveWorkItemDetailsLocally(items: readonly ServerWorkItemR
       unknownremovalreason: reason === null ? wordsOr(item.TyreRemovalReason, null) : null,
     }
     const row = built(() => workItemRow(item, torqueTag, torqueWrench, found), location)
-    await run(tx.insertInto('workitems').values(row), failure(location, 'Failed to save work item details to cache', 201))
+    await run(
+      tx.insertInto('workitems').values(row),
+      failure(location, 'Failed to save work item details to cache', 201),
+    )
   }
 }
 
@@ -157,11 +177,23 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
     const location = 'SaveJobDetailsLocally'
     if (await CheckIfJobExists(String(job.jobId), tx)) return false
     // The fitter can have reported it while the job could not be fetched.
-    const sitecondition = tx.selectFrom('cache_statusupdates').select('sitecondition').where('jobId', '=', String(job.jobId))
-      .where('sitecondition', 'is not', null).orderBy('id', 'desc').limit(1)
-    await run(tx.insertInto('jobs').values({ ...built(() => jobRow(job), location), sitecondition }),
-      failure(location, `Failed to save job details for job ${job.jobId}`, 201))
-    await SaveWorkItemDetailsLocally(job.workItemList ?? [], job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
+    const sitecondition = tx
+      .selectFrom('cache_statusupdates')
+      .select('sitecondition')
+      .where('jobId', '=', String(job.jobId))
+      .where('sitecondition', 'is not', null)
+      .orderBy('id', 'desc')
+      .limit(1)
+    await run(
+      tx.insertInto('jobs').values({ ...built(() => jobRow(job), location), sitecondition }),
+      failure(location, `Failed to save job details for job ${job.jobId}`, 201),
+    )
+    await SaveWorkItemDetailsLocally(
+      job.workItemList ?? [],
+      job.torqueTagNumber ?? '',
+      job.torqueWrenchNumber ?? '',
+      tx,
+    )
     return true
   }, on)
 
@@ -183,7 +215,8 @@ export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void>
   while (storing.has(job.jobId)) await storing.get(job.jobId)!.catch(() => {})
   const store = async () => {
     const isNew = await storeJob(job)
-    if (job.jobTypeId === JobType.SupplyOnly || job.jobTypeId === JobType.FleetAudit || !isServerId(job.vehicleId)) return
+    if (job.jobTypeId === JobType.SupplyOnly || job.jobTypeId === JobType.FleetAudit || !isServerId(job.vehicleId))
+      return
     // An earlier store can have ended before the vehicle came.
     if (isNew || !(await GetVehicleDetailsById(job.vehicleId))) await holdVehicle(job.vehicleId)
   }
@@ -199,9 +232,13 @@ const notSaved = failure('SaveJobPhotosLocally', 'Failed to save photos to local
  * among the others, and nothing tells them apart.
  */
 export const lacksPhotos = async (jobId: string): Promise<boolean> =>
-  isServerId(jobId) && (await one(database.selectFrom('jobs').select('id').where('id', '=', jobId).where(sql<SqlBool>`photosfetched is not 'true'
+  isServerId(jobId) &&
+  (await one(
+    database.selectFrom('jobs').select('id').where('id', '=', jobId).where(sql<SqlBool>`photosfetched is not 'true'
     and not exists (select 1 from photos where photos.jobid = jobs.id and apiid is null and photos.synced = 'true')
-    and not exists (select 1 from queue_photos where queue_photos.jobid = jobs.id)`), notSaved)) !== null
+    and not exists (select 1 from queue_photos where queue_photos.jobid = jobs.id)`),
+    notSaved,
+  )) !== null
 
 /** Can be repeated: photos that the job has are left out. */
 export async function SaveJobPhotosLocally(jobId: string): Promise<void> {

@@ -39,16 +39,31 @@ async function workElsewhere(work: () => Promise<unknown>) {
 }
 
 const workAt = (wheel: string, depth: number) =>
-  rows(`update workitems set treaddepthouter = ?, completeddate = 1 where wheelposition = ? and isparent = 'true'`, depth, wheel)
+  rows(
+    `update workitems set treaddepthouter = ?, completeddate = 1 where wheelposition = ? and isparent = 'true'`,
+    depth,
+    wheel,
+  )
 const addWork = (wheel: string) =>
-  rows(`insert into workitems (jobid, workitemtypeid, isparent, wheelposition, completeddate) values (?, 27, 'true', ?, 1)`, onHold, wheel)
-const work = async () => (await rows(`select wheelposition, treaddepthouter, completeddate > 0 from workitems where isparent = 'true' order by 1`)).map(row => row.join())
+  rows(
+    `insert into workitems (jobid, workitemtypeid, isparent, wheelposition, completeddate) values (?, 27, 'true', ?, 1)`,
+    onHold,
+    wheel,
+  )
+const work = async () =>
+  (
+    await rows(
+      `select wheelposition, treaddepthouter, completeddate > 0 from workitems where isparent = 'true' order by 1`,
+    )
+  ).map(row => row.join())
 
 test('work that went on elsewhere is here when the job is resumed, beside what only this device knows, and the next push leaves it on the server', async () => {
   await resume()
   await workAt('B1', 11)
   await addWork('D1')
-  await rows(`update workitems set ReTorqueTime = '2026-12-20T10:00:00Z', othertyreremovalreason = 'kerb' where wheelposition = 'B1' and isparent = 'true'`)
+  await rows(
+    `update workitems set ReTorqueTime = '2026-12-20T10:00:00Z', othertyreremovalreason = 'kerb' where wheelposition = 'B1' and isparent = 'true'`,
+  )
   await rows(`update jobs set fitternotes = 'Gate B'`)
   await pause()
   await upload()
@@ -65,10 +80,15 @@ test('work that went on elsewhere is here when the job is resumed, beside what o
   await resume()
   const all = ['A1,5,1', 'A2,,1', 'B1,11,1', 'C1,,1']
   expect(await work()).toEqual(all)
-  expect(await rows(`select ReTorqueTime, othertyreremovalreason, fitternotes, mileage from workitems join jobs where wheelposition = 'B1' and isparent = 'true'`))
-    .toEqual([['2026-12-20T10:00:00Z', 'kerb', 'Gate B', 4711]])
-  expect(await rows(`select count(*) from workitems as child left join workitems as parent on parent.id = child.parentworkitemid
-    where child.isparent = 'false' and parent.id is null`)).toEqual([[0]])
+  expect(
+    await rows(
+      `select ReTorqueTime, othertyreremovalreason, fitternotes, mileage from workitems join jobs where wheelposition = 'B1' and isparent = 'true'`,
+    ),
+  ).toEqual([['2026-12-20T10:00:00Z', 'kerb', 'Gate B', 4711]])
+  expect(
+    await rows(`select count(*) from workitems as child left join workitems as parent on parent.id = child.parentworkitemid
+    where child.isparent = 'false' and parent.id is null`),
+  ).toEqual([[0]])
   expect(await rows('select type from photos')).toEqual([['Mileage']])
   await pause()
   await upload()
@@ -79,17 +99,23 @@ test('work that went on elsewhere is here when the job is resumed, beside what o
 
 test.each<[string, () => Promise<unknown>]>([
   ['waits for upload', pause],
-  ['was entered in a page that ended', async () => {
-    await pause()
-    await upload()
-    await resume()
-  }],
-  ['was refused', async () => {
-    await control('answers', { path: push, status: 400, times: 4 })
-    await pause()
-    await upload()
-    await upload()
-  }],
+  [
+    'was entered in a page that ended',
+    async () => {
+      await pause()
+      await upload()
+      await resume()
+    },
+  ],
+  [
+    'was refused',
+    async () => {
+      await control('answers', { path: push, status: 400, times: 4 })
+      await pause()
+      await upload()
+      await upload()
+    },
+  ],
 ])('what the fitter has done stays where it %s, whatever was done elsewhere', async (_, leave) => {
   await resume()
   await leave()
@@ -144,7 +170,7 @@ test.each([
 ])('a copy is %s after %j', async (copy, changes) => {
   await rows(`insert into jobs (id, status) values ('7', 9)`)
   for (const change of changes) await rows(change)
-  const [[id]] = [...await rows('select id from jobs'), ['7']] as [[string]]
+  const [[id]] = [...(await rows('select id from jobs')), ['7']] as [[string]]
   expect(await judgeCopy(id)).toBe(copy)
 })
 
@@ -158,7 +184,12 @@ const changedOrder = async () => {
   const job = await LoadJobDetails(toDo)
   const [first, ...others] = job.workItemList!
   const added = { ...first!, WorkItemId: 999, WheelPosition: 'D1' }
-  return { ...job, orderNumber: 'PO "9"', location: 'Yard 9', workItemList: [added, ...others.filter(({ WheelPosition }) => WheelPosition !== 'A2')] }
+  return {
+    ...job,
+    orderNumber: 'PO "9"',
+    location: 'Yard 9',
+    workItemList: [added, ...others.filter(({ WheelPosition }) => WheelPosition !== 'A2')],
+  }
 }
 
 test('an order that the office has changed since it was accepted is up to date at the start; reports, photos and a chosen vehicle stay', async () => {
@@ -167,8 +198,9 @@ test('an order that the office has changed since it was accepted is up to date a
   await answers(details, await changedOrder())
   await holdJob(toDo, 2)
   await markStarted(toDo, [])
-  expect(await rows('select ordernumber, location, sitecondition, vehicleid, vehiclevrm, status, begun from jobs'))
-    .toEqual([['PO %229%22', 'Yard 9', 'Wet. ', '10007', 'OWN 1', 4, 'true']])
+  expect(
+    await rows('select ordernumber, location, sitecondition, vehicleid, vehiclevrm, status, begun from jobs'),
+  ).toEqual([['PO %229%22', 'Yard 9', 'Wet. ', '10007', 'OWN 1', 4, 'true']])
   expect((await rows(`select distinct wheelposition from workitems order by 1`)).flat()).toEqual(['A1', 'B1', 'D1'])
   expect(await rows('select type from photos')).toEqual([['ppe']])
 })
@@ -180,7 +212,7 @@ test.each([
   await accept()
   await rows(`update jobs set vehicleid = 'T1', vehiclevrm = 'OWN 1', osvaxleconfig = '2S;2D;'`)
   await rows(`insert into cache_vehicledata (id) values ('10009'), ('0')`)
-  await answers(details, { ...await changedOrder(), ...vehicle })
+  await answers(details, { ...(await changedOrder()), ...vehicle })
   await holdJob(toDo, 2)
   expect(await rows('select vehicleid, vehiclevrm, osvaxleconfig from jobs')).toEqual([outcome])
 })

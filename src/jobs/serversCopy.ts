@@ -25,35 +25,71 @@ type Copy =
 
 export async function judgeCopy(jobId: string, on: Queries = database): Promise<Copy> {
   const failed = failure('judgeCopy', `Failed to compare job ${jobId} with the server's`, 203)
-  const job = await one(on.selectFrom('jobs').select(['status', 'begun', 'resting', 'synced']).where('id', '=', jobId), failed)
+  const job = await one(
+    on.selectFrom('jobs').select(['status', 'begun', 'resting', 'synced']).where('id', '=', jobId),
+    failed,
+  )
   if (!job) return 'none'
   if (!isServerId(jobId) || job.status === null) return 'own'
   if (job.begun !== 'true' && job.synced === null) return 'untouched'
   if (job.resting !== 'true' || job.synced !== 'true') return 'own'
-  const waiting = await one(on.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId)
-    // Work whose id there is not known can't be compared.
-    .union(on.selectFrom('workitems').select('id').where('jobid', '=', jobId).where(sql<boolean>`coalesce(apiid, 0) < 1`)).limit(1), failed)
+  const waiting = await one(
+    on
+      .selectFrom('uploadqueue')
+      .select('id')
+      .where('jobid', '=', jobId)
+      // Work whose id there is not known can't be compared.
+      .union(
+        on
+          .selectFrom('workitems')
+          .select('id')
+          .where('jobid', '=', jobId)
+          .where(sql<boolean>`coalesce(apiid, 0) < 1`),
+      )
+      .limit(1),
+    failed,
+  )
   return waiting ? 'own' : 'sent'
 }
 
 /** What shows that somebody was at the work. Each push tells the server all of it. */
 const shown = [
-  'workitemtypeid', 'wheelposition', 'tyreremovalreason', 'tyrebrandid', 'tyresizeid', 'tyrepatternid', 'treaddepthouter', 'treaddepthmiddle',
-  'treaddepthinner', 'TreadDepth_RegroovedTo', 'pressure', 'torque', 'quantity', 'serialnumber', 'casingbarcode', 'comments',
+  'workitemtypeid',
+  'wheelposition',
+  'tyreremovalreason',
+  'tyrebrandid',
+  'tyresizeid',
+  'tyrepatternid',
+  'treaddepthouter',
+  'treaddepthmiddle',
+  'treaddepthinner',
+  'TreadDepth_RegroovedTo',
+  'pressure',
+  'torque',
+  'quantity',
+  'serialnumber',
+  'casingbarcode',
+  'comments',
 ] as const
 
 /** The server has 0 or -1 for some of what was not entered. */
 const isGiven = (value: Id) => isSet(value) && !(Number(value) <= 0)
 
 const isNews = (theirs: WorkItemRow, ours: WorkItem | undefined) =>
-  !ours || (isGiven(theirs.completeddate) && !isGiven(ours.completeddate)) ||
+  !ours ||
+  (isGiven(theirs.completeddate) && !isGiven(ours.completeddate)) ||
   shown.some(column => isGiven(theirs[column]) && String(theirs[column]) !== String(ours[column]))
 
 /** The work at a wheel belongs together. Tyres that are handed over have none. */
-const placeOf = ({ wheelposition, apiid }: Pick<WorkItemRow, 'wheelposition' | 'apiid'>) => wheelposition || String(apiid)
+const placeOf = ({ wheelposition, apiid }: Pick<WorkItemRow, 'wheelposition' | 'apiid'>) =>
+  wheelposition || String(apiid)
 
 /** The places where somebody else was at work since, or has taken it away; none where the server has nothing that the device lacks. */
-async function changedPlaces({ workItemList }: ServerJobRecord, held: readonly WorkItem[], tx: Queries): Promise<Set<string>> {
+async function changedPlaces(
+  { workItemList }: ServerJobRecord,
+  held: readonly WorkItem[],
+  tx: Queries,
+): Promise<Set<string>> {
   const places = new Set<string>()
   for (const item of workItemList ?? []) {
     if (item.WheelPosition === 'DELETE') continue
@@ -82,7 +118,12 @@ async function renewJob(job: ServerJobRecord, isUntouched: boolean, tx: Queries)
   const taken = told.filter(([column, value]) => !kept.includes(column) && (isUntouched || isGiven(value)))
   // The axles of another vehicle are none of this one.
   const axles = sql<string>`iif(cast(vehicleid as text) = ${String(job.vehicleId)}, osvaxleconfig, null)`
-  await changeJob(jobId, { ...Object.fromEntries(taken), ...(keepsVehicle ? {} : { osvaxleconfig: axles }), photosfetched: null }, notRenewed, tx)
+  await changeJob(
+    jobId,
+    { ...Object.fromEntries(taken), ...(keepsVehicle ? {} : { osvaxleconfig: axles }), photosfetched: null },
+    notRenewed,
+    tx,
+  )
 }
 
 /** Stores what counts of the server's copy, as it is now. Reports and photos stay. */
@@ -99,7 +140,14 @@ export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
     await renewJob(job, isUntouched, tx)
     const outdated = held.filter(item => places.has(placeOf(item)))
     const kept = held.filter(item => !places.has(placeOf(item)))
-    await run(tx.deleteFrom('workitems').where('id', 'in', outdated.map(({ id }) => id)), notRenewed)
+    await run(
+      tx.deleteFrom('workitems').where(
+        'id',
+        'in',
+        outdated.map(({ id }) => id),
+      ),
+      notRenewed,
+    )
     const work = (job.workItemList ?? []).filter(({ WorkItemId }) => !kept.some(({ apiid }) => apiid === WorkItemId))
     await SaveWorkItemDetailsLocally(work, job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
   }, on)

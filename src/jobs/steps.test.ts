@@ -10,7 +10,8 @@ import { markAccepted, markResumed, markStarted } from './steps'
 
 const jobId = '50001'
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
-const queue = () => rows(`select type, statusid, transactionType from uploadqueue
+const queue = () =>
+  rows(`select type, statusid, transactionType from uploadqueue
   left join queue_statusupdates s on s.id = uploadqueue.itemid and type = 'status'
   left join livestock_transactions t on t.id = uploadqueue.itemid and type = 'LiveStockTransaction' order by uploadqueue.id`)
 const held = async () => (await rows('select status, begun, starteddate > 0 from jobs'))[0]
@@ -40,7 +41,12 @@ test('a started job stands on hold until it ends; the reports of the way go with
   expect(await rows('select statusId from cache_statusupdates')).toEqual([[25]])
   expect(await GetIdsOfJobsOnHold()).toEqual([jobId])
   await markResumed(jobId)
-  expect((await queue()).map(([type, status]) => status ?? type)).toEqual(['fitterStatus', 'riskAssessmentAnswers', 8, 10])
+  expect((await queue()).map(([type, status]) => status ?? type)).toEqual([
+    'fitterStatus',
+    'riskAssessmentAnswers',
+    8,
+    10,
+  ])
   await rows('update jobs set status = 12')
   expect(await GetIdsOfJobsOnHold()).toEqual([])
 })
@@ -54,7 +60,15 @@ test('a job that was paused elsewhere stands on hold here once it is resumed', a
 
 test.each([
   [{}, { comments: `can't`, reasonId: 6 }, [['status', 6, null]], ['can%27t', 6, null]],
-  [live, { comments: '', reasonId: 2 }, [['LiveStockTransaction', null, 'RejectInvoice'], ['status', 6, null]], ['', 2, 41]],
+  [
+    live,
+    { comments: '', reasonId: 2 },
+    [
+      ['LiveStockTransaction', null, 'RejectInvoice'],
+      ['status', 6, null],
+    ],
+    ['', 2, 41],
+  ],
   [live, null, [['LiveStockTransaction', null, 'RejectInvoice']], undefined],
 ])('a rejected job is gone, and whoever has to know is told: %j %j', async (settings, rejection, told, update) => {
   await accept()
@@ -63,7 +77,8 @@ test.each([
   await rows('insert into cache_jobstockdepots (depotId, jobId) values (12, ?)', jobId)
   await rows('insert into cache_statusupdates (jobId, statusId) values (?, 25)', jobId)
   await markJobRejected(jobId, rejection, settings)
-  for (const table of ['jobs', 'workitems', 'cache_jobstockdepots', 'cache_statusupdates']) expect(await rows(`select id from ${table}`)).toEqual([])
+  for (const table of ['jobs', 'workitems', 'cache_jobstockdepots', 'cache_statusupdates'])
+    expect(await rows(`select id from ${table}`)).toEqual([])
   expect(await queue()).toEqual(told)
   expect((await rows('select comments, rejectionid, transactionCount from queue_statusupdates'))[0]).toEqual(update)
 })

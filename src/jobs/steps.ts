@@ -40,6 +40,11 @@ export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = d
 /** Its status stays until the next exit: the device's copy can have been accepted only, and the job paused elsewhere. */
 export const markResumed = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
-    await changeJob(jobId, { begun: 'true', resting: 'false' }, failure('markResumed', 'Failed to mark job as resumed', 202), tx)
+    await changeJob(
+      jobId,
+      { begun: 'true', resting: 'false' },
+      failure('markResumed', 'Failed to mark job as resumed', 202),
+      tx,
+    )
     await AddQueuedStatusUpdate(jobId, JobStatus.Resumed, {}, tx)
   }, on)

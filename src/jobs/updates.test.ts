@@ -9,17 +9,29 @@ const job = async (columns: string) => (await rows(`select ${columns} from jobs 
 
 test.each([
   ['a completion', true, live, [11, 'false', '3.4'], 1],
-  ['a completion without live stock at the place', true, { ...live, LocationHasLiveStock: false }, [11, 'false', '3.4'], 0],
+  [
+    'a completion without live stock at the place',
+    true,
+    { ...live, LocationHasLiveStock: false },
+    [11, 'false', '3.4'],
+    0,
+  ],
   ['a pause', false, live, [9, 'false', '3.5'], 0],
-])('%s closes the job and tells the warehouse where it has to know', async (_, complete, settings, closed, movements) => {
-  device.set('app_version', '3.5')
-  device.set('wmsCurrentTransactionCount', '41')
-  await rows(`insert into jobs (id, VersionNumOnPause) values ('7', '3.4')`)
-  await updates.UpdateJobLocalCopy('7', complete, settings)
-  expect(await job('status, synced, VersionNumOnPause')).toEqual(closed)
-  expect(await rows(`select type, uploadqueue.jobid, transactionType, transactionCount, quantity from uploadqueue join livestock_transactions t on t.id = uploadqueue.itemid`))
-    .toEqual(Array(movements).fill(['LiveStockTransaction', '7', 'CompleteInvoice', 41, 1]))
-})
+])(
+  '%s closes the job and tells the warehouse where it has to know',
+  async (_, complete, settings, closed, movements) => {
+    device.set('app_version', '3.5')
+    device.set('wmsCurrentTransactionCount', '41')
+    await rows(`insert into jobs (id, VersionNumOnPause) values ('7', '3.4')`)
+    await updates.UpdateJobLocalCopy('7', complete, settings)
+    expect(await job('status, synced, VersionNumOnPause')).toEqual(closed)
+    expect(
+      await rows(
+        `select type, uploadqueue.jobid, transactionType, transactionCount, quantity from uploadqueue join livestock_transactions t on t.id = uploadqueue.itemid`,
+      ),
+    ).toEqual(Array(movements).fill(['LiveStockTransaction', '7', 'CompleteInvoice', 41, 1]))
+  },
+)
 
 test('a completion that the warehouse could not be told of is none', async () => {
   await rows(`insert into jobs (id, status) values ('7', 4)`)
@@ -50,6 +62,9 @@ test('a job that was sent is sent, a pause that was sent stays a pause', async (
 
 test('an individual inspection is told by its flag; a job that is not held is none', async () => {
   await rows(`insert into jobs (id, isIndividualAudit) values ('7', 'true'), ('8', 'false')`)
-  expect([await updates.CheckJobIndividualInspection('7'), await updates.CheckJobIndividualInspection('8'), await updates.CheckJobIndividualInspection('9')])
-    .toEqual([true, false, false])
+  expect([
+    await updates.CheckJobIndividualInspection('7'),
+    await updates.CheckJobIndividualInspection('8'),
+    await updates.CheckJobIndividualInspection('9'),
+  ]).toEqual([true, false, false])
 })

@@ -14,52 +14,107 @@ export const changeJob = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, f
   run(on.updateTable('jobs').set(fields).where('id', '=', jobId), failed)
 
 export const UpdateJobStatus_ForJobId = (jobId: string, statusId: number, on: Queries = database) =>
-  changeJob(jobId, { status: statusId, lastmodifieddate: Date.now() },
-    failure('UpdateJobStatus_ForJobId', 'Failed to update job status', 202), on)
+  changeJob(
+    jobId,
+    { status: statusId, lastmodifieddate: Date.now() },
+    failure('UpdateJobStatus_ForJobId', 'Failed to update job status', 202),
+    on,
+  )
 
 /** So that the fitter can complete or cancel it again. */
 export const SetJobStatusToPaused_ForJobId = (jobId: string, on: Queries = database) =>
-  changeJob(jobId, { paused: 'true', status: JobStatus.Paused },
-    failure('PushJob/FailedToPushJobHandler/SetJobStatusToPaused_ForJobId', 'Failed to set job status to paused', 202, 'backgroundupload'), on)
+  changeJob(
+    jobId,
+    { paused: 'true', status: JobStatus.Paused },
+    failure(
+      'PushJob/FailedToPushJobHandler/SetJobStatusToPaused_ForJobId',
+      'Failed to set job status to paused',
+      202,
+      'backgroundupload',
+    ),
+    on,
+  )
 
 export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, on: Queries = database) =>
-  changeJob(jobId, { synced: flagOf(synced) },
-    failure('UpdateJobSyncedStatus_ForJobId', 'Failed to update job synced status', 202), on)
+  changeJob(
+    jobId,
+    { synced: flagOf(synced) },
+    failure('UpdateJobSyncedStatus_ForJobId', 'Failed to update job synced status', 202),
+    on,
+  )
 
 /** From now on it is in hand, whatever its status, until it is paused or ended. */
 export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on: Queries = database) =>
-  changeJob(jobId, { starteddate: started, begun: 'true', resting: 'false' },
-    failure('UpdateJobStartedDate_ForJobId', 'Failed to update job started date', 202), on)
+  changeJob(
+    jobId,
+    { starteddate: started, begun: 'true', resting: 'false' },
+    failure('UpdateJobStartedDate_ForJobId', 'Failed to update job started date', 202),
+    on,
+  )
 
 /** When the server had the job. Belongs to each change to status 12: a job without it is never cleared away. */
 export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>
   changeJob(jobId, { sentdate: Date.now() }, failure('SetJobCompletionDate', 'Unable to set sent date', 201), on)
 
 export const SetInspectionType = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
-  changeJob(jobId, { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) },
-    failure('SetInspectionType', `Failed to update quickinspectcomplete/fullinspectcomplete flags for JobId: ${jobId}`, 205), on)
+  changeJob(
+    jobId,
+    { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full) },
+    failure(
+      'SetInspectionType',
+      `Failed to update quickinspectcomplete/fullinspectcomplete flags for JobId: ${jobId}`,
+      205,
+    ),
+    on,
+  )
 
 export const SetJobIsLabour = (jobId: string, labour: boolean, on: Queries = database) =>
-  changeJob(jobId, { rates_LabourCharge: flagOf(labour) }, timedFailure('SetJobIsLabour', `Failed to set rates_LabourCharge flag for job ${jobId}`), on)
+  changeJob(
+    jobId,
+    { rates_LabourCharge: flagOf(labour) },
+    timedFailure('SetJobIsLabour', `Failed to set rates_LabourCharge flag for job ${jobId}`),
+    on,
+  )
 
 export const UpdateJobVehicleType = (jobId: string, vehicleTypeId: number, on: Queries = database) =>
-  changeJob(jobId, { vehicleTypeId }, timedFailure('UpdateJobVehicleType', `Failed to update vehicle type id for job ${jobId}`), on)
+  changeJob(
+    jobId,
+    { vehicleTypeId },
+    timedFailure('UpdateJobVehicleType', `Failed to update vehicle type id for job ${jobId}`),
+    on,
+  )
 
 export const UpdateJobSiteCondition = (jobId: string, siteCondition: string, on: Queries = database) =>
-  changeJob(jobId, { sitecondition: encodeText(siteCondition) },
-    failure('SetSiteConditionForJob', `Unable to set sitecondition for job ${jobId}`, 201), on)
+  changeJob(
+    jobId,
+    { sitecondition: encodeText(siteCondition) },
+    failure('SetSiteConditionForJob', `Unable to set sitecondition for job ${jobId}`, 201),
+    on,
+  )
 
 /** Closes a job on the device: completed, with the movement that tells the warehouse of it, or paused. */
-export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, settings: CompanySettings, on: Queries = database) {
+export async function UpdateJobLocalCopy(
+  jobId: string,
+  isComplete: boolean,
+  settings: CompanySettings,
+  on: Queries = database,
+) {
   const closed = { lastmodifieddate: Date.now(), synced: 'false', resting: 'true' } as const
   try {
     await transaction(async tx => {
-      const job = tx.updateTable('jobs').where('id', '=', jobId).returning('id').set(isComplete
-        ? { ...closed, status: JobStatus.Completed }
-        : { ...closed, status: JobStatus.Paused, VersionNumOnPause: device.get('app_version') })
+      const job = tx
+        .updateTable('jobs')
+        .where('id', '=', jobId)
+        .returning('id')
+        .set(
+          isComplete
+            ? { ...closed, status: JobStatus.Completed }
+            : { ...closed, status: JobStatus.Paused, VersionNumOnPause: device.get('app_version') },
+        )
       const held = await one(job, failure('UpdateJobLocalCopy', 'Failed to update job details', 202))
       if (!held) throw new Reported(`The device holds no job ${jobId}`)
-      if (isComplete && usesLiveStock(settings)) await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, tx)
+      if (isComplete && usesLiveStock(settings))
+        await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, tx)
     }, on)
   } catch (error) {
     throw told('Failed to update job details', error)
@@ -70,15 +125,27 @@ export async function UpdateJobLocalCopy(jobId: string, isComplete: boolean, set
  * The server has the job as it was when it was last modified then. What was paused or completed later has yet to be sent.
  * A paused job stays paused.
  */
-export const UpdateLocalJobDetails_PostSend = (jobId: string, newStatusId: number, lastModified: number | null, on: Queries = database) =>
-  changeJob(jobId, {
-    synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (${JobStatus.Paused}, ${JobStatus.Completed}), 'true', synced)`,
-    sentdate: Date.now(),
-    ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
-  }, failure('UpdateLocalJobDetails_PostSend', 'Failed to update job details', 202), on)
+export const UpdateLocalJobDetails_PostSend = (
+  jobId: string,
+  newStatusId: number,
+  lastModified: number | null,
+  on: Queries = database,
+) =>
+  changeJob(
+    jobId,
+    {
+      synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (${JobStatus.Paused}, ${JobStatus.Completed}), 'true', synced)`,
+      sentdate: Date.now(),
+      ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
+    },
+    failure('UpdateLocalJobDetails_PostSend', 'Failed to update job details', 202),
+    on,
+  )
 
 export async function CheckJobIndividualInspection(jobId: string, on: Queries = database): Promise<boolean> {
-  const job = await one(on.selectFrom('jobs').select('isIndividualAudit').where('id', '=', jobId),
-    timedFailure('CheckJobIndividualInspection', `Failed to get isIndividualAudit for job ${jobId}.`))
+  const job = await one(
+    on.selectFrom('jobs').select('isIndividualAudit').where('id', '=', jobId),
+    timedFailure('CheckJobIndividualInspection', `Failed to get isIndividualAudit for job ${jobId}.`),
+  )
   return job?.isIndividualAudit === 'true'
 }

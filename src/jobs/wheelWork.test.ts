@@ -21,8 +21,11 @@ const stored = [
 test('the first work stored at a wheel gives its state, the first on the fitted tyre its readings', async () => {
   await rows('insert into cache_workitemtypes (id, classificationid) values (1, 1), (2, 1), (3, 1), (27, 1), (9, 3)')
   for (const values of stored) {
-    await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, parentworkitemid, completeddate,
-      treaddepthouter, treaddepthmiddle, treaddepthinner, pressure) values ('7', ?, ?, ?, ?, ?, ?, ?, ?)`, ...values)
+    await rows(
+      `insert into workitems (jobid, wheelposition, workitemtypeid, parentworkitemid, completeddate,
+      treaddepthouter, treaddepthmiddle, treaddepthinner, pressure) values ('7', ?, ?, ?, ?, ?, ?, ?, ?)`,
+      ...values,
+    )
   }
   await rows(`insert into workitems (jobid, wheelposition, workitemtypeid) values ('8', 'D1', 1)`)
   const { states, readings } = await GetWheelWork('7', 'job-main')
@@ -36,6 +39,8 @@ test('the first work stored at a wheel gives its state, the first on the fitted 
   })
   expect([...readings.keys()]).toEqual(['A1', 'A2', 'B1', 'B2', 'B3', 'C2'])
   expect([readings.get('A1'), readings.get('B1'), readings.get('C2')]).toEqual([
-    { depths: [14, 14, 13], pressure: 125 }, { depths: [null, 7.5, null], pressure: 105.7 }, { depths: [16, 16, 16], pressure: 120 },
+    { depths: [14, 14, 13], pressure: 125 },
+    { depths: [null, 7.5, null], pressure: 105.7 },
+    { depths: [16, 16, 16], pressure: 120 },
   ])
 })

@@ -24,18 +24,38 @@ export interface WheelWork {
 }
 
 /** Work for which the server sent no value counts as done, not so work with the date of what has none. */
-export const isCompleted = ({ completeddate }: { completeddate: string | number | null }) => completeddate === null || Number(completeddate) > 0
+export const isCompleted = ({ completeddate }: { completeddate: string | number | null }) =>
+  completeddate === null || Number(completeddate) > 0
 
 const kindOf = (type: number | null) =>
-  type === WorkItemType.FullInspection ? 'inspection' : type === WorkItemType.QuickInspection ? 'quickinspection' : 'work'
+  type === WorkItemType.FullInspection
+    ? 'inspection'
+    : type === WorkItemType.QuickInspection
+      ? 'quickinspection'
+      : 'work'
 
 /** The first item stored at a wheel decides: for the state the first primary one, for the readings the first that is work on the fitted tyre. */
 export async function GetWheelWork(jobId: string, file: string, on: Queries = database): Promise<WheelWork> {
-  const work = await all(on.selectFrom('workitems').leftJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
-    .select(['wheelposition', 'parentworkitemid', 'workitemtypeid', 'completeddate', 'classificationid',
-      'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'pressure'])
-    .where('jobid', '=', jobId).where('wheelposition', 'is not', null).orderBy('workitems.id'),
-  failure('DetermineTyreImage', 'Failed to get primary work item details for the wheel positions', 203, file))
+  const work = await all(
+    on
+      .selectFrom('workitems')
+      .leftJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
+      .select([
+        'wheelposition',
+        'parentworkitemid',
+        'workitemtypeid',
+        'completeddate',
+        'classificationid',
+        'treaddepthouter',
+        'treaddepthmiddle',
+        'treaddepthinner',
+        'pressure',
+      ])
+      .where('jobid', '=', jobId)
+      .where('wheelposition', 'is not', null)
+      .orderBy('workitems.id'),
+    failure('DetermineTyreImage', 'Failed to get primary work item details for the wheel positions', 203, file),
+  )
 
   const states: WheelWork['states'] = new Map()
   const readings: WheelWork['readings'] = new Map()
@@ -44,8 +64,15 @@ export async function GetWheelWork(jobId: string, file: string, on: Queries = da
     if (item.parentworkitemid === null && !states.has(position)) {
       states.set(position, { kind: kindOf(item.workitemtypeid), completed: isCompleted(item) })
     }
-    if (item.classificationid === WorkClass.Work && item.workitemtypeid !== WorkItemType.TyreRemoval && !readings.has(position)) {
-      readings.set(position, { depths: [item.treaddepthouter, item.treaddepthmiddle, item.treaddepthinner], pressure: item.pressure })
+    if (
+      item.classificationid === WorkClass.Work &&
+      item.workitemtypeid !== WorkItemType.TyreRemoval &&
+      !readings.has(position)
+    ) {
+      readings.set(position, {
+        depths: [item.treaddepthouter, item.treaddepthmiddle, item.treaddepthinner],
+        pressure: item.pressure,
+      })
     }
   }
   return { states, readings }

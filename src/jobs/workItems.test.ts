@@ -3,7 +3,9 @@ import { rows } from '~test/database'
 import * as work from './workItems'
 
 test('work moves by item, by parent and by wheel of one job', async () => {
-  await rows(`insert into workitems (id, jobid, parentworkitemid, wheelposition) values (1, '7', null, 'A1'), (2, '7', 1, 'A1'), (3, '8', null, 'A1'), (4, '7', null, 'B1')`)
+  await rows(
+    `insert into workitems (id, jobid, parentworkitemid, wheelposition) values (1, '7', null, 'A1'), (2, '7', 1, 'A1'), (3, '8', null, 'A1'), (4, '7', null, 'B1')`,
+  )
   await work.UpdateWorkItemWheelPosition_ForParentItemId(1, 'C1')
   await work.UpdateWorkItemWheelPosition_ForWheelPosition('7', 'A1', 'D1')
   await work.UpdateWorkItemWheelPosition_ForWorkItemId(4, 'E1')
@@ -19,9 +21,17 @@ test('the work of a job, by what is asked', async () => {
   expect(ids(await work.GetJobWorkitemsByWheelPosition('7', 'A1'))).toEqual([1, 2])
   expect(ids(await work.GetTyreReportDetailsByPositionsAndJob(['A1', 'B2', 'B2'], '7'))).toEqual([1, 4])
   expect(await work.GetAll30MinRetorqueTimestampsByJob('7')).toHaveLength(3)
-  expect([await work.GetWorkitemsByJobId('9'), await work.GetWorkItemWheelPosition(9), await work.GetWorkItemWheelPosition(3)]).toEqual([null, null, 'B1'])
-  expect([await work.GetWorkItemId_ForApiId(902), await work.GetWorkItemId_ForApiId(0), await work.GetWorkItemAPIId_ForId(1), await work.GetWorkItemAPIId_ForId(2)])
-    .toEqual([5, null, 901, null])
+  expect([
+    await work.GetWorkitemsByJobId('9'),
+    await work.GetWorkItemWheelPosition(9),
+    await work.GetWorkItemWheelPosition(3),
+  ]).toEqual([null, null, 'B1'])
+  expect([
+    await work.GetWorkItemId_ForApiId(902),
+    await work.GetWorkItemId_ForApiId(0),
+    await work.GetWorkItemAPIId_ForId(1),
+    await work.GetWorkItemAPIId_ForId(2),
+  ]).toEqual([5, null, 901, null])
 })
 
 test('a read that fails is no empty list', async () => {

@@ -3,16 +3,31 @@ import { WorkClass, WorkItemType } from '@/database/kinds'
 import type { Failure } from '@/database/log'
 import { allDecoded } from '@/database/query'
 
-const itemsOf = (jobId: string, failure: Failure) => allDecoded(database.selectFrom('workitems')
-  .leftJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
-  .leftJoin('cache_tyresizedata as size', 'size.id', 'tyresizeid')
-  .leftJoin('cache_tyrebranddata as brand', 'brand.id', 'tyrebrandid')
-  .leftJoin('cache_tyrepatterndata as pattern', 'pattern.id', 'tyrepatternid')
-  .select([
-    'workitems.id', 'workitemtypeid', 'parentworkitemid', 'wheelposition', 'serialnumber', 'dotCode', 'description', 'classificationid',
-    'size.size', 'brand.name', 'pattern.pattern_combined',
-  ])
-  .where('jobid', '=', jobId).orderBy('workitems.id'), failure)
+const itemsOf = (jobId: string, failure: Failure) =>
+  allDecoded(
+    database
+      .selectFrom('workitems')
+      .leftJoin('cache_workitemtypes as type', 'type.id', 'workitemtypeid')
+      .leftJoin('cache_tyresizedata as size', 'size.id', 'tyresizeid')
+      .leftJoin('cache_tyrebranddata as brand', 'brand.id', 'tyrebrandid')
+      .leftJoin('cache_tyrepatterndata as pattern', 'pattern.id', 'tyrepatternid')
+      .select([
+        'workitems.id',
+        'workitemtypeid',
+        'parentworkitemid',
+        'wheelposition',
+        'serialnumber',
+        'dotCode',
+        'description',
+        'classificationid',
+        'size.size',
+        'brand.name',
+        'pattern.pattern_combined',
+      ])
+      .where('jobid', '=', jobId)
+      .orderBy('workitems.id'),
+    failure,
+  )
 
 type Item = Awaited<ReturnType<typeof itemsOf>>[number]
 
@@ -37,14 +52,24 @@ export async function summarizeWork(jobId: string, failure: Failure): Promise<Wh
   const items = await itemsOf(jobId, failure)
   const isRemoval = (item: Item) => item.workitemtypeid === WorkItemType.TyreRemoval
   const below = (parent: Item, kind: number) =>
-    items.filter(item => item.parentworkitemid === parent.id && item.classificationid === kind).map(({ description }) => description).join('\n')
+    items
+      .filter(item => item.parentworkitemid === parent.id && item.classificationid === kind)
+      .map(({ description }) => description)
+      .join('\n')
   /** Of several the one that belongs to no other. */
   const main = (found: Item[]) => found.find(({ parentworkitemid }) => parentworkitemid === null) ?? found[0]
-  const wheels = [...new Set(items.map(({ wheelposition }) => wheelposition))].filter(position => position !== null).sort()
-  const shown = wheels.flatMap(wheel => {
-    const here = items.filter(({ wheelposition }) => wheelposition === wheel)
-    return [main(here.filter(item => item.classificationid === WorkClass.Work && !isRemoval(item))), main(here.filter(isRemoval))]
-  }).filter(item => item !== undefined)
+  const wheels = [...new Set(items.map(({ wheelposition }) => wheelposition))]
+    .filter(position => position !== null)
+    .sort()
+  const shown = wheels
+    .flatMap(wheel => {
+      const here = items.filter(({ wheelposition }) => wheelposition === wheel)
+      return [
+        main(here.filter(item => item.classificationid === WorkClass.Work && !isRemoval(item))),
+        main(here.filter(isRemoval)),
+      ]
+    })
+    .filter(item => item !== undefined)
   return shown.map(item => ({
     id: item.id,
     wheelPosition: item.wheelposition!,

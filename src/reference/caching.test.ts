@@ -15,7 +15,8 @@ import { CacheRiskAssessmentQuestions } from './riskAssessment'
 beforeEach(() => useBackOffice())
 
 const brands = () => rows('select * from cache_tyrebranddata order by id')
-const date = async (table: string) => (await rows('select lastupdated from cache_lastupdated where name = ?', table))[0]![0]
+const date = async (table: string) =>
+  (await rows('select lastupdated from cache_lastupdated where name = ?', table))[0]![0]
 const log = () => rows('select location, description, errorcode from log')
 const path = '/TabletAPI/GetBulkTyreBrands'
 
@@ -25,9 +26,14 @@ test('a dated list is written over the stored rows, dated and indexed', async ()
   vi.useFakeTimers({ now: 5000, toFake: ['Date'] })
   await UpdateCache_TyreBrandData(0, false)
   vi.useRealTimers()
-  expect(await brands()).toEqual([[1, 'O%27Dell %22HD%22'], [900, 'Withdrawn']])
+  expect(await brands()).toEqual([
+    [1, 'O%27Dell %22HD%22'],
+    [900, 'Withdrawn'],
+  ])
   expect(await date('cache_tyrebranddata')).toBe(5000)
-  expect(await rows(`select name from sqlite_master where type = 'index' and name like 'index_%'`)).toEqual([['index_brandname']])
+  expect(await rows(`select name from sqlite_master where type = 'index' and name like 'index_%'`)).toEqual([
+    ['index_brandname'],
+  ])
   await UpdateCache_TyreBrandData(0, true)
   expect(await brands()).toHaveLength(1)
 })
@@ -48,7 +54,16 @@ test.each([
 })
 
 test('a record that is no row is left out and logged, alone too', async () => {
-  await answers(path, { Data: [{ id: 1, name: 'Good' }, { id: 2, name: null }] }, { Data: [{ id: 2, name: null }] })
+  await answers(
+    path,
+    {
+      Data: [
+        { id: 1, name: 'Good' },
+        { id: 2, name: null },
+      ],
+    },
+    { Data: [{ id: 2, name: null }] },
+  )
   await UpdateCache_TyreBrandData(0, false)
   await UpdateCache_TyreBrandData(0, false)
   expect(await brands()).toEqual([[1, 'Good']])
@@ -60,15 +75,38 @@ test('sizes, patterns and fleets as rows', async () => {
   await UpdateCache_TyreSizeData(0, false)
   expect(await rows('select * from cache_tyresizedata')).toEqual([[1, '295/80R22.5', null]])
   const pattern = { pattern: 'Haul 1', tireBrandId: 3 }
-  await answers('/TabletAPI/GetBulkTyrePatterns', { Data: [{ id: 1, ...pattern, pattern_Short: 'H1' }, { id: 2, ...pattern, pattern_Short: null }] })
+  await answers('/TabletAPI/GetBulkTyrePatterns', {
+    Data: [
+      { id: 1, ...pattern, pattern_Short: 'H1' },
+      { id: 2, ...pattern, pattern_Short: null },
+    ],
+  })
   await UpdateCache_TyrePatternData(0, false)
-  expect(await rows('select * from cache_tyrepatterndata')).toEqual([[1, 'Haul 1', 'H1', 'Haul 1 (H1)', 3], [2, 'Haul 1', '', 'Haul 1', 3]])
-  const fleet = { CompanyId: 3, Active: true, OnStop: false, CreateFollowUpJobs: false, ThirdPartyFleetId: null, VehicleCreationAllowed: true }
-  const fleets = [['HX1', 'HX1', 'Haulage [HX1]'], ['', '', 'Haulage'], [null, 'null', 'Haulage']] as const
-  await answers('/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets', fleets.map(([FleetCode], place) => ({ ...fleet, FleetId: place, FleetName: 'Haulage', FleetCode })))
+  expect(await rows('select * from cache_tyrepatterndata')).toEqual([
+    [1, 'Haul 1', 'H1', 'Haul 1 (H1)', 3],
+    [2, 'Haul 1', '', 'Haul 1', 3],
+  ])
+  const fleet = {
+    CompanyId: 3,
+    Active: true,
+    OnStop: false,
+    CreateFollowUpJobs: false,
+    ThirdPartyFleetId: null,
+    VehicleCreationAllowed: true,
+  }
+  const fleets = [
+    ['HX1', 'HX1', 'Haulage [HX1]'],
+    ['', '', 'Haulage'],
+    [null, 'null', 'Haulage'],
+  ] as const
+  await answers(
+    '/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets',
+    fleets.map(([FleetCode], place) => ({ ...fleet, FleetId: place, FleetName: 'Haulage', FleetCode })),
+  )
   await UpdateCachedFleets(0, false)
-  expect(await rows('select fleetcode, fullname, isOnStop, allowFollowupWork, ThirdPartyFleetId from cache_fleetdata')).toEqual(
-    fleets.map(([, code, name]) => [code, name, 'false', 'false', null]))
+  expect(
+    await rows('select fleetcode, fullname, isOnStop, allowFollowupWork, ThirdPartyFleetId from cache_fleetdata'),
+  ).toEqual(fleets.map(([, code, name]) => [code, name, 'false', 'false', null]))
 })
 
 test('favourites are what the catalogue holds of them; a failed pull keeps the old ones', async () => {
@@ -81,7 +119,10 @@ test('favourites are what the catalogue holds of them; a failed pull keeps the o
   await control('answers', { path: '/TabletAPI/GetCompanyBrandFavourites', status: 500 })
   await expect(UpdateCache_CommonBrands()).rejects.toThrow(CallFailed)
   expect(await GetCommonTyreDropdownValues()).toEqual({
-    brands: [{ brandId: 1, brandName: "O'Dell" }, { brandId: 3, brandName: 'C' }],
+    brands: [
+      { brandId: 1, brandName: "O'Dell" },
+      { brandId: 3, brandName: 'C' },
+    ],
     sizes: [{ sizeId: 7, sizeName: 'S' }],
   })
 })
@@ -100,7 +141,9 @@ test.each([
   ])
   await descriptions.UpdateCache_TyreRemovalReasons()
   expect((await rows('select description from cache_tyreremovalreasons order by id')).flat()).toEqual(texts)
-  const ids = ['"Cut"', '"Coupé"', '%22Schnitt%22', "D'un", "Old 'un", '', 'null'].map(text => descriptions.GetTyreRemovalReasonId_ForDescription(text))
+  const ids = ['"Cut"', '"Coupé"', '%22Schnitt%22', "D'un", "Old 'un", '', 'null'].map(text =>
+    descriptions.GetTyreRemovalReasonId_ForDescription(text),
+  )
   expect(await Promise.all(ids)).toEqual([2, 2, 2, 1, 3, null, null])
 })
 
@@ -113,23 +156,35 @@ test.each([
 })
 
 test('the whole lists replace their tables in the order of the server, or leave them', async () => {
-  const list = [{ KorvelSiteConditionId: 9, Condition: `"Wet" it's` }, { KorvelSiteConditionId: 2, Condition: 'Ice' }]
+  const list = [
+    { KorvelSiteConditionId: 9, Condition: `"Wet" it's` },
+    { KorvelSiteConditionId: 2, Condition: 'Ice' },
+  ]
   await choices.CacheSiteConditions(list)
-  expect(await rows('select * from cache_siteconditions order by rowid')).toEqual([[9, '%22Wet%22 it%27s'], [2, 'Ice']])
-  const stored = [{ id: 9, conditionText: `"Wet" it's` }, { id: 2, conditionText: 'Ice' }]
+  expect(await rows('select * from cache_siteconditions order by rowid')).toEqual([
+    [9, '%22Wet%22 it%27s'],
+    [2, 'Ice'],
+  ])
+  const stored = [
+    { id: 9, conditionText: `"Wet" it's` },
+    { id: 2, conditionText: 'Ice' },
+  ]
   expect(await choices.GetTabletSiteConditions()).toEqual(stored)
   await rows(`create trigger refuse before insert on cache_siteconditions begin select raise(abort, 'no'); end`)
   await expect(choices.CacheSiteConditions(list)).rejects.toThrow('Batch transaction query failed')
   expect(await choices.GetTabletSiteConditions()).toEqual(stored)
   await choices.CacheSiteConditions([])
   expect(await choices.GetTabletSiteConditions()).toEqual([])
-  await choices.CacheFollowUpWorkOptions([{ KorvelFollowUpWorkOptionId: 1, Name: 'A' }, { KorvelFollowUpWorkOptionId: 1, Name: `"B"` }])
+  await choices.CacheFollowUpWorkOptions([
+    { KorvelFollowUpWorkOptionId: 1, Name: 'A' },
+    { KorvelFollowUpWorkOptionId: 1, Name: `"B"` },
+  ])
   expect(await log()).toContainEqual(['CacheFollowUpWorkOptions', 'The server listed records twice', 0])
   await expect(choices.CacheFollowUpWorkOptions([{ Name: 'No id' } as never])).rejects.toThrow()
   expect(await choices.GetTabletFollowUpWorkOptionById(1)).toBe('"B"')
 })
 
-test('the server\'s sample lists all have a place', async () => {
+test("the server's sample lists all have a place", async () => {
   const pulls = await import('@/server/pulls')
   await CacheRiskAssessmentQuestions(await pulls.GetRiskAssessmentQuestions())
   await choices.UpdateCache_RejectionReasons(await pulls.GetKorvelRejectionReasons())
@@ -140,7 +195,8 @@ test('the server\'s sample lists all have a place', async () => {
   await UpdatePolicyFleetLinks(await pulls.CacheDataPull_PolicyFleetLinks(0))
   await DeletePolicies([1, 2])
   await DeletePolicyFleetLinks([])
-  const counts = await rows(`select (select count(*) from cache_riskassessmentquestions), (select count(*) from cache_rejectionreasons),
+  const counts =
+    await rows(`select (select count(*) from cache_riskassessmentquestions), (select count(*) from cache_rejectionreasons),
     (select count(*) from cache_extensions), (select count(*) from cache_repairtypes), (select count(*) from cache_otclinks),
     (select count(*) from cache_policydetails), (select count(*) from cache_policyfleetlinks)`)
   expect(counts).toEqual([[6, 3, 3, 3, 12_320, 58, 100]])

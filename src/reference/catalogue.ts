@@ -1,12 +1,22 @@
 import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
-import { CreateIndex_BrandName, CreateIndex_PatternCombinedName, CreateIndex_SizeDescription, CreateIndex_SizeKey_2 } from '@/database/indexes'
+import {
+  CreateIndex_BrandName,
+  CreateIndex_PatternCombinedName,
+  CreateIndex_SizeDescription,
+  CreateIndex_SizeKey_2,
+} from '@/database/indexes'
 import { failure, timedFailure } from '@/database/log'
 import { one, oneDecoded, raw } from '@/database/query'
 import { datedWriter, id, words, wordsOr } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import {
-  CacheDataPull_TyreBrands, CacheDataPull_TyrePatterns, CacheDataPull_TyreSizes, type TyreBrand, type TyrePattern, type TyreSize,
+  CacheDataPull_TyreBrands,
+  CacheDataPull_TyrePatterns,
+  CacheDataPull_TyreSizes,
+  type TyreBrand,
+  type TyrePattern,
+  type TyreSize,
 } from '@/server/pulls'
 
 export const UpdateCache_TyreSizeData = datedWriter({
@@ -44,36 +54,71 @@ export const UpdateCache_TyrePatternData = datedWriter({
 })
 
 /** -1 where the device does not hold it, an empty text where there is no id. */
-const nameReader = (table: 'cache_tyrebranddata' | 'cache_tyrepatterndata' | 'cache_tyresizedata', column: string, location: string, told: string) =>
+const nameReader =
+  (
+    table: 'cache_tyrebranddata' | 'cache_tyrepatterndata' | 'cache_tyresizedata',
+    column: string,
+    location: string,
+    told: string,
+  ) =>
   async (key: Id, on: Queries = database): Promise<string | -1> => {
     const number = wholeNumber(key)
     if (!number) return ''
-    const name = sql<{ name: string | null }>`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`
+    const name = sql<{
+      name: string | null
+    }>`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`
     const row = await oneDecoded(raw(name, on), failure(location, `Failed to read ${told} ${number}`, 203))
     return row ? (row.name ?? '') : -1
   }
 
-export const GetTyreBrandName_ForBrandId = nameReader('cache_tyrebranddata', 'name', 'GetTyreBrandName_ForBrandId', 'name of brand')
-export const GetTyrePatternName_ForPatternId = nameReader('cache_tyrepatterndata', 'pattern_combined', 'GetTyrePatternName_ForPatternId', 'name of pattern')
-export const GetTyreSize_ForSizeId = nameReader('cache_tyresizedata', 'size', 'GetTyreSize_ForSizeId', 'size description for size')
+export const GetTyreBrandName_ForBrandId = nameReader(
+  'cache_tyrebranddata',
+  'name',
+  'GetTyreBrandName_ForBrandId',
+  'name of brand',
+)
+export const GetTyrePatternName_ForPatternId = nameReader(
+  'cache_tyrepatterndata',
+  'pattern_combined',
+  'GetTyrePatternName_ForPatternId',
+  'name of pattern',
+)
+export const GetTyreSize_ForSizeId = nameReader(
+  'cache_tyresizedata',
+  'size',
+  'GetTyreSize_ForSizeId',
+  'size description for size',
+)
 
 /** The rows, or null. */
 export const GetBrandByBrandId = (brandId: Id, on: Queries = database) =>
-  oneDecoded(on.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
-    timedFailure('GetBrandByBrandId', 'Failed to get brand data'))
+  oneDecoded(
+    on.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
+    timedFailure('GetBrandByBrandId', 'Failed to get brand data'),
+  )
 
 export const GetSizeBySizeId = (sizeId: Id, on: Queries = database) =>
-  oneDecoded(on.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
-    timedFailure('GetSizeBySizeId', 'Failed to get size data'))
+  oneDecoded(
+    on.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
+    timedFailure('GetSizeBySizeId', 'Failed to get size data'),
+  )
 
 export const GetPatternByPatternId = (patternId: Id, on: Queries = database) =>
-  oneDecoded(on.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
-    timedFailure('GetPatternByPatternId', 'Failed to get pattern data'))
+  oneDecoded(
+    on.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),
+    timedFailure('GetPatternByPatternId', 'Failed to get pattern data'),
+  )
 
 /** Whether the brand is sold in the size. */
 export async function CheckSizeExistsForBrand(brandId: Id, sizeId: Id, on: Queries = database): Promise<boolean> {
   const size = wholeNumber(sizeId)
   if (!size) return false
-  const links = on.selectFrom('cache_otclinks').select('id').where('brandid', '=', wholeNumber(brandId)).where('sizeid', '=', size)
-  return (await one(links.limit(1), timedFailure('CheckSizeExistsForBrand', 'Failed to check the size of a brand'))) !== null
+  const links = on
+    .selectFrom('cache_otclinks')
+    .select('id')
+    .where('brandid', '=', wholeNumber(brandId))
+    .where('sizeid', '=', size)
+  return (
+    (await one(links.limit(1), timedFailure('CheckSizeExistsForBrand', 'Failed to check the size of a brand'))) !== null
+  )
 }

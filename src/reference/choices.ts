@@ -6,114 +6,198 @@ import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type {
-  DamageReason, ExtensionType, FollowUpWorkOption, RejectionType, RepairType, SiteCondition, TyreCondition, WorkPriority,
+  DamageReason,
+  ExtensionType,
+  FollowUpWorkOption,
+  RejectionType,
+  RepairType,
+  SiteCondition,
+  TyreCondition,
+  WorkPriority,
 } from '@/server/pulls'
 
 // Short lists of the server that the fitter picks from, each replaced whole.
 
 export const CacheSiteConditions = wholeWriter({
-  location: 'CacheSiteConditions', table: 'cache_siteconditions', columns: ['id', 'conditionText'],
+  location: 'CacheSiteConditions',
+  table: 'cache_siteconditions',
+  columns: ['id', 'conditionText'],
   undeleted: failure('CacheSiteConditions', 'Unable to delete site conditions', 201),
   row: (condition: SiteCondition) => [id(condition.KorvelSiteConditionId), words(condition.Condition)],
 })
 export const CacheTyreConditions = wholeWriter({
-  location: 'CacheTyreConditions', table: 'cache_tyreconditions', columns: ['id', 'conditionText'],
+  location: 'CacheTyreConditions',
+  table: 'cache_tyreconditions',
+  columns: ['id', 'conditionText'],
   undeleted: failure('CacheTyreConditions', 'Unable to delete tyre conditions', 201),
   row: (condition: TyreCondition) => [id(condition.KorvelTyreConditionId), words(condition.Condition)],
 })
 export const CacheDamageReasons = wholeWriter({
-  location: 'CacheDamageReasons', table: 'cache_damagereasons', columns: ['id', 'damageReason'],
+  location: 'CacheDamageReasons',
+  table: 'cache_damagereasons',
+  columns: ['id', 'damageReason'],
   undeleted: failure('CacheDamageReasons', 'Unable to delete damage reasons', 201),
   row: (reason: DamageReason) => [id(reason.KorvelDamageReasonId), words(reason.Reason)],
 })
 export const CacheRepairTypes = wholeWriter({
-  location: 'CacheRepairTypes', table: 'cache_repairtypes', columns: ['id', 'repairType'],
+  location: 'CacheRepairTypes',
+  table: 'cache_repairtypes',
+  columns: ['id', 'repairType'],
   undeleted: failure('CacheRepairTypes', 'Unable to delete repair types', 201),
   row: (type: RepairType) => [id(type.KorvelRepairTypeId), words(type.RepairType)],
 })
 export const CacheWorkPriorities = wholeWriter({
-  location: 'CacheWorkPriorities', table: 'cache_workpriority', columns: ['id', 'priority'],
+  location: 'CacheWorkPriorities',
+  table: 'cache_workpriority',
+  columns: ['id', 'priority'],
   undeleted: failure('CacheWorkPriorities', 'Unable to delete work priorities', 201),
   row: (priority: WorkPriority) => [id(priority.WorkPriorityId), asSent(priority.Name)],
 })
 
 export const CacheFollowUpWorkOptions = wholeWriter({
-  location: 'CacheFollowUpWorkOptions', table: 'cache_followupworkoptions', columns: ['id', 'followUpWork'],
+  location: 'CacheFollowUpWorkOptions',
+  table: 'cache_followupworkoptions',
+  columns: ['id', 'followUpWork'],
   undeleted: timedFailure('CacheFollowUpWorkOptions', 'Failed to delete followup work options'),
   unstored: timedFailure('CacheFollowUpWorkOptions', 'Failed to insert followup work options'),
   row: (option: FollowUpWorkOption) => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)],
 })
 
 export const UpdateCache_ExtensionTypes = wholeWriter({
-  location: 'UpdateCache_ExtensionTypes', table: 'cache_extensions', columns: ['extensionTypeId', 'extensionType'],
+  location: 'UpdateCache_ExtensionTypes',
+  table: 'cache_extensions',
+  columns: ['extensionTypeId', 'extensionType'],
   row: (type: ExtensionType) => [id(type.ExtensionTypeId), words(type.ExtensionType)],
 })
 export const UpdateCache_RejectionReasons = wholeWriter({
-  location: 'UpdateCache_RejectionReasons', table: 'cache_rejectionreasons',
+  location: 'UpdateCache_RejectionReasons',
+  table: 'cache_rejectionreasons',
   columns: [
-    'rejectionid', 'description', 'allowscomment', 'description_de', 'description_fr', 'description_es', 'description_it',
-    'description_se', 'description_cz', 'description_pl',
+    'rejectionid',
+    'description',
+    'allowscomment',
+    'description_de',
+    'description_fr',
+    'description_es',
+    'description_it',
+    'description_se',
+    'description_cz',
+    'description_pl',
   ],
   row: (reason: RejectionType) => [
-    id(reason.RejectionTypeId), wordsOr(reason.Description, ''), flagOf(reason.AllowsComment),
-    ...(['de', 'fr', 'es', 'it', 'se', 'cz', 'pl'] as const).map(language => wordsOr(reason[`Description_${language}`], '')),
+    id(reason.RejectionTypeId),
+    wordsOr(reason.Description, ''),
+    flagOf(reason.AllowsComment),
+    ...(['de', 'fr', 'es', 'it', 'se', 'cz', 'pl'] as const).map(language =>
+      wordsOr(reason[`Description_${language}`], ''),
+    ),
   ],
 })
 
 /** In the order of the server. */
-const listReader = <Column extends string>(table: TableName, column: Column, failure: Failure) => (on: Queries = database) =>
-  allDecoded(raw(sql<{ id: number } & Record<Column, string>>`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`, on), failure)
+const listReader =
+  <Column extends string>(table: TableName, column: Column, failure: Failure) =>
+  (on: Queries = database) =>
+    allDecoded(
+      raw(
+        sql<
+          { id: number } & Record<Column, string>
+        >`select id, ${sql.ref(column)} from ${sql.table(table)} order by rowid`,
+        on,
+      ),
+      failure,
+    )
 
-export const GetTabletSiteConditions = listReader('cache_siteconditions', 'conditionText',
-  failure('GetTabletSiteConditionss', 'Failed to get site conditions', 201))
-export const GetTabletTyreConditions = listReader('cache_tyreconditions', 'conditionText',
-  failure('GetTabletTyreConditions', 'Failed to get tyre conditions', 201))
-export const GetTabletDamageReasons = listReader('cache_damagereasons', 'damageReason',
-  failure('GetTabletDamageReasons', 'Failed to get tyre damage reasons', 201))
-export const GetTabletRepairTypes = listReader('cache_repairtypes', 'repairType',
-  failure('GetTabletRepairTypes', 'Failed to get tyre repair types', 201))
-export const GetWorkPriorities = listReader('cache_workpriority', 'priority',
-  timedFailure('GetWorkPriorities', 'Failed to get work priorities'))
-export const GetFollowUpWorkOptions = listReader('cache_followupworkoptions', 'followUpWork',
-  timedFailure('GetFollowUpWork', 'Failed to get followup work options'))
+export const GetTabletSiteConditions = listReader(
+  'cache_siteconditions',
+  'conditionText',
+  failure('GetTabletSiteConditionss', 'Failed to get site conditions', 201),
+)
+export const GetTabletTyreConditions = listReader(
+  'cache_tyreconditions',
+  'conditionText',
+  failure('GetTabletTyreConditions', 'Failed to get tyre conditions', 201),
+)
+export const GetTabletDamageReasons = listReader(
+  'cache_damagereasons',
+  'damageReason',
+  failure('GetTabletDamageReasons', 'Failed to get tyre damage reasons', 201),
+)
+export const GetTabletRepairTypes = listReader(
+  'cache_repairtypes',
+  'repairType',
+  failure('GetTabletRepairTypes', 'Failed to get tyre repair types', 201),
+)
+export const GetWorkPriorities = listReader(
+  'cache_workpriority',
+  'priority',
+  timedFailure('GetWorkPriorities', 'Failed to get work priorities'),
+)
+export const GetFollowUpWorkOptions = listReader(
+  'cache_followupworkoptions',
+  'followUpWork',
+  timedFailure('GetFollowUpWork', 'Failed to get followup work options'),
+)
 
 /** The row, or null where there is none or no id. The upload sends its text as stored. */
-const rowReader = <Column extends string>(table: TableName, column: Column, failure: (key: Id) => Failure) =>
+const rowReader =
+  <Column extends string>(table: TableName, column: Column, failure: (key: Id) => Failure) =>
   async (key: Id, on: Queries = database) => {
     const number = wholeNumber(key)
     if (number === null) return null
-    const row = sql<{ id: number } & Record<Column, string>>`select id, ${sql.ref(column)} from ${sql.table(table)} where id = ${number}`
+    const row = sql<
+      { id: number } & Record<Column, string>
+    >`select id, ${sql.ref(column)} from ${sql.table(table)} where id = ${number}`
     return one(raw(row, on), failure(key))
   }
 
-export const GetTabletDamageReasonById = rowReader('cache_damagereasons', 'damageReason',
-  key => failure('GetTabletRepairReasonById', `Failed to get tyre damage reason for ID ${key}`, 201))
-export const GetTabletRepairTypeById = rowReader('cache_repairtypes', 'repairType',
-  key => failure('GetTabletRepairTypeById', `Failed to get tyre repair type for ID ${key}`, 201))
-export const GetWorkPriorityById = rowReader('cache_workpriority', 'priority',
-  key => timedFailure('GetWorkPriorityById', `Failed to get work priority for id ${key}`))
+export const GetTabletDamageReasonById = rowReader('cache_damagereasons', 'damageReason', key =>
+  failure('GetTabletRepairReasonById', `Failed to get tyre damage reason for ID ${key}`, 201),
+)
+export const GetTabletRepairTypeById = rowReader('cache_repairtypes', 'repairType', key =>
+  failure('GetTabletRepairTypeById', `Failed to get tyre repair type for ID ${key}`, 201),
+)
+export const GetWorkPriorityById = rowReader('cache_workpriority', 'priority', key =>
+  timedFailure('GetWorkPriorityById', `Failed to get work priority for id ${key}`),
+)
 
-const followUpWork = rowReader('cache_followupworkoptions', 'followUpWork',
-  () => timedFailure('GetTabletFollowUpWorkOptionById', 'Failed to get followup work options'))
+const followUpWork = rowReader('cache_followupworkoptions', 'followUpWork', () =>
+  timedFailure('GetTabletFollowUpWorkOptionById', 'Failed to get followup work options'),
+)
 
 /** The text alone. */
-export const GetTabletFollowUpWorkOptionById = async (key: Id, on: Queries = database) => (await followUpWork(key, on))?.followUpWork ?? null
+export const GetTabletFollowUpWorkOptionById = async (key: Id, on: Queries = database) =>
+  (await followUpWork(key, on))?.followUpWork ?? null
 
 export const GetTabletExtensionTypes = (on: Queries = database) =>
-  allDecoded(on.selectFrom('cache_extensions').selectAll().orderBy(sql`rowid`),
-    failure('GetTabletExtensionTypes', 'Unable to get extension types', 201))
+  allDecoded(
+    on
+      .selectFrom('cache_extensions')
+      .selectAll()
+      .orderBy(sql`rowid`),
+    failure('GetTabletExtensionTypes', 'Unable to get extension types', 201),
+  )
 
 type Language = '' | '_de' | '_fr' | '_es' | '_it' | '_se' | '_cz' | '_pl'
 
 export const GetTabletRejectionReasons = (language: Language = '', on: Queries = database) =>
   allDecoded(
-    on.selectFrom('cache_rejectionreasons').select(['rejectionid as reasonId', `description${language} as description`]).orderBy(sql`rowid`),
+    on
+      .selectFrom('cache_rejectionreasons')
+      .select(['rejectionid as reasonId', `description${language} as description`])
+      .orderBy(sql`rowid`),
     failure('GetTabletRejectionReasons', 'Failed to get rejection reasons', 202),
   )
 
 /** Whether a comment may, and then must, go with the reason; null for an unknown one. */
-export async function GetRejectionReasonAllowCommentsFlagById(rejectionReasonId: Id, on: Queries = database): Promise<boolean | null> {
-  const reason = on.selectFrom('cache_rejectionreasons').select('allowscomment').where('rejectionid', '=', wholeNumber(rejectionReasonId))
+export async function GetRejectionReasonAllowCommentsFlagById(
+  rejectionReasonId: Id,
+  on: Queries = database,
+): Promise<boolean | null> {
+  const reason = on
+    .selectFrom('cache_rejectionreasons')
+    .select('allowscomment')
+    .where('rejectionid', '=', wholeNumber(rejectionReasonId))
   const row = await one(reason, failure('GetRejectionReasonById', 'Failed to get rejection reasons', 202))
   return row && row.allowscomment === 'true'
 }

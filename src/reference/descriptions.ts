@@ -7,8 +7,13 @@ import { id, rowsInPlace, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, encodeText, orEmpty, wholeNumber, type Id } from '@/database/text'
 import {
-  CacheDataPull_CasingDestinations, CacheDataPull_TyreRemovalReasons, CacheDataPull_WorkItemTypes, type CasingDestination, type Described,
-  type RemovalReason, type WorkItemType,
+  CacheDataPull_CasingDestinations,
+  CacheDataPull_TyreRemovalReasons,
+  CacheDataPull_WorkItemTypes,
+  type CasingDestination,
+  type Described,
+  type RemovalReason,
+  type WorkItemType,
 } from '@/server/pulls'
 
 /** What follows `description` in the names of columns and fields. */
@@ -28,7 +33,9 @@ function describe(record: Described, suffix: Suffix) {
 
 /** In every language, a line each. */
 const namesOf = (record: Described) =>
-  encodeText((['', ...Object.values(suffixes)] as const).map(suffix => orEmpty(record[`Description${suffix}`])).join('\n'))
+  encodeText(
+    (['', ...Object.values(suffixes)] as const).map(suffix => orEmpty(record[`Description${suffix}`])).join('\n'),
+  )
 
 type DescribedTable = 'cache_workitemtypes' | 'cache_tyreremovalreasons' | 'cache_casingdestinations'
 
@@ -41,13 +48,23 @@ interface DescribedList<Name extends DescribedTable, Record> extends Omit<List<N
 
 /** Pulls the whole list and writes it, in the chosen language, over the stored rows. */
 const describedWriter =
-  <Name extends DescribedTable, Record extends Described>({ table, columns, row, location, told, pull }: DescribedList<Name, Record>) =>
+  <Name extends DescribedTable, Record extends Described>({
+    table,
+    columns,
+    row,
+    location,
+    told,
+    pull,
+  }: DescribedList<Name, Record>) =>
   async () => {
     const records = await pull()
     if (!records.length) return
     const suffix = await chosenSuffix()
     const rows = rowsInPlace(records, record => row(record, describe(record, suffix)), location)
-    await storeRows(insertRows('insert or replace', table, columns, rows), failure(location, `Failed to update ${told}`, 201))
+    await storeRows(
+      insertRows('insert or replace', table, columns, rows),
+      failure(location, `Failed to update ${told}`, 201),
+    )
     if (table !== 'cache_tyreremovalreasons') await UpdateCache_UpdateLastUpdatedDate(Date.now(), table)
   }
 
@@ -80,37 +97,62 @@ export const UpdateCache_CasingDestinations = describedWriter({
 
 /** All of them by their ids. */
 export async function GetWorkItemTypes(on: Queries = database) {
-  const types = await allDecoded(on.selectFrom('cache_workitemtypes').selectAll(),
-    failure('GetWorkItemTypes', 'Failed to read work item types', 203))
+  const types = await allDecoded(
+    on.selectFrom('cache_workitemtypes').selectAll(),
+    failure('GetWorkItemTypes', 'Failed to read work item types', 203),
+  )
   return new Map(types.map(type => [type.id, type]))
 }
 
-export async function GetWorkItemTypeDescription_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<string> {
-  const row = await oneDecoded(on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
-    failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description', 203))
+export async function GetWorkItemTypeDescription_ForWorkItemTypeID(
+  workItemType: Id,
+  on: Queries = database,
+): Promise<string> {
+  const row = await oneDecoded(
+    on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
+    failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description', 203),
+  )
   return row ? (row.description ?? '') : 'Not Found'
 }
 
 /** 1 work at a wheel position, 2 goods, 3 services; -1 for an unknown type. */
-export async function GetWorkItemTypeClassification_ForWorkItemTypeID(workItemType: Id, on: Queries = database): Promise<number> {
-  const row = await one(on.selectFrom('cache_workitemtypes').select('classificationid').where('id', '=', wholeNumber(workItemType)),
-    failure('GetWorkItemTypeClassification_ForWorkItemTypeID', 'Failed to read work item classification type', 203))
+export async function GetWorkItemTypeClassification_ForWorkItemTypeID(
+  workItemType: Id,
+  on: Queries = database,
+): Promise<number> {
+  const row = await one(
+    on.selectFrom('cache_workitemtypes').select('classificationid').where('id', '=', wholeNumber(workItemType)),
+    failure('GetWorkItemTypeClassification_ForWorkItemTypeID', 'Failed to read work item classification type', 203),
+  )
   return row?.classificationid ?? -1
 }
 
 export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: Queries = database): Promise<string> {
-  const row = await oneDecoded(on.selectFrom('cache_tyreremovalreasons').select('description').where('id', '=', wholeNumber(reasonId)),
-    failure('GetRemovalReasonDescription_ForReasonId', `Failed to read restriction for removal reason ${reasonId}`, 203))
+  const row = await oneDecoded(
+    on.selectFrom('cache_tyreremovalreasons').select('description').where('id', '=', wholeNumber(reasonId)),
+    failure(
+      'GetRemovalReasonDescription_ForReasonId',
+      `Failed to read restriction for removal reason ${reasonId}`,
+      203,
+    ),
+  )
   return row?.description ?? ''
 }
 
 /** The server names a reason by its text, in the language in which it was given. */
-export async function GetTyreRemovalReasonId_ForDescription(description: string | null | undefined, on: Queries = database): Promise<number | null> {
+export async function GetTyreRemovalReasonId_ForDescription(
+  description: string | null | undefined,
+  on: Queries = database,
+): Promise<number | null> {
   const wanted = decodeText(orEmpty(description))
   if (!wanted) return null
-  const reasons = await allDecoded(on.selectFrom('cache_tyreremovalreasons').selectAll(),
-    failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason', 203))
+  const reasons = await allDecoded(
+    on.selectFrom('cache_tyreremovalreasons').selectAll(),
+    failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason', 203),
+  )
   // Another language can have the same word for another reason.
-  const reason = reasons.find(reason => reason.description === wanted) ?? reasons.find(({ names }) => names?.split('\n').includes(wanted))
+  const reason =
+    reasons.find(reason => reason.description === wanted) ??
+    reasons.find(({ names }) => names?.split('\n').includes(wanted))
   return reason?.id ?? null
 }

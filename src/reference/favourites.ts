@@ -7,32 +7,50 @@ import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/ser
 
 /** Replaces the list by what the catalogue holds of the company's favourites. A failed pull leaves it. */
 async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
-  const [table, catalogue, columns, source] = kind === 'brands'
-    ? ['cache_commonbrands', 'cache_tyrebranddata', ['brandid', 'brandname'], ['id', 'name']] as const
-    : ['cache_commonsizes', 'cache_tyresizedata', ['sizeid', 'size', 'sizekey_2'], ['id', 'size', 'sizekey_2']] as const
+  const [table, catalogue, columns, source] =
+    kind === 'brands'
+      ? (['cache_commonbrands', 'cache_tyrebranddata', ['brandid', 'brandname'], ['id', 'name']] as const)
+      : ([
+          'cache_commonsizes',
+          'cache_tyresizedata',
+          ['sizeid', 'size', 'sizekey_2'],
+          ['id', 'size', 'sizekey_2'],
+        ] as const)
   const names = (list: readonly string[]) => sql.join(list.map(name => sql.ref(name)))
   const name = kind === 'brands' ? 'CommonBrands' : 'CommonSizes'
   await transaction(async tx => {
     await storeRows([clearTable(table)], timedFailure(`Delete${name}`, `Failed to delete common ${kind}`), tx)
     const favourites = sql`select ${names(source)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
-    await run(raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx),
-      failure(`UpdateCache_${name}`, `Failed to update common ${kind}`, 204))
+    await run(
+      raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx),
+      failure(`UpdateCache_${name}`, `Failed to update common ${kind}`, 204),
+    )
   })
 }
 
 export const UpdateCache_CommonBrands = async () =>
-  replace('brands', (await CacheDataPull_CommonBrandIds()).map(({ TyreBrandId }) => TyreBrandId))
+  replace(
+    'brands',
+    (await CacheDataPull_CommonBrandIds()).map(({ TyreBrandId }) => TyreBrandId),
+  )
 
 export const UpdateCache_CommonSizes = async () =>
-  replace('sizes', (await CacheDataPull_CommonSizeIds()).map(({ TyreSizeId }) => TyreSizeId))
+  replace(
+    'sizes',
+    (await CacheDataPull_CommonSizeIds()).map(({ TyreSizeId }) => TyreSizeId),
+  )
 
 const GetAllCommonBrands = () =>
-  allDecoded(database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']),
-    timedFailure('GetAllCommonBrands', 'Failed to get common brands'))
+  allDecoded(
+    database.selectFrom('cache_commonbrands').select(['brandid as brandId', 'brandname as brandName']),
+    timedFailure('GetAllCommonBrands', 'Failed to get common brands'),
+  )
 
 const GetAllCommonSizes = () =>
-  allDecoded(database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']),
-    timedFailure('GetAllCommonSizes', 'Failed to get common sizes'))
+  allDecoded(
+    database.selectFrom('cache_commonsizes').select(['sizeid as sizeId', 'size as sizeName']),
+    timedFailure('GetAllCommonSizes', 'Failed to get common sizes'),
+  )
 
 /** What the drop-downs offer before anything is searched; null for a list that can't be read. */
 export async function GetCommonTyreDropdownValues() {

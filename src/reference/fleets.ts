@@ -27,14 +27,30 @@ export const UpdateCachedFleets = datedWriter({
   pull: GetActiveFleets,
   table: 'cache_fleetdata',
   columns: [
-    'id', 'name', 'fleetcode', 'fullname', 'companyid', 'active', 'isOnStop', 'allowFollowupWork', 'ThirdPartyFleetId',
+    'id',
+    'name',
+    'fleetcode',
+    'fullname',
+    'companyid',
+    'active',
+    'isOnStop',
+    'allowFollowupWork',
+    'ThirdPartyFleetId',
     'allowVehicleCreation',
   ],
   row: (fleet: Fleet) => {
     const { name, fleetcode, fullname } = names(fleet.FleetName, fleet.FleetCode)
     return [
-      id(fleet.FleetId), name, fleetcode, fullname, fleet.CompanyId, flagOf(fleet.Active), flagOf(fleet.OnStop),
-      flagOf(fleet.CreateFollowUpJobs), fleet.ThirdPartyFleetId ?? null, flagOf(fleet.VehicleCreationAllowed),
+      id(fleet.FleetId),
+      name,
+      fleetcode,
+      fullname,
+      fleet.CompanyId,
+      flagOf(fleet.Active),
+      flagOf(fleet.OnStop),
+      flagOf(fleet.CreateFollowUpJobs),
+      fleet.ThirdPartyFleetId ?? null,
+      flagOf(fleet.VehicleCreationAllowed),
     ]
   },
   indexes: [CreateIndex_FleetName],
@@ -42,15 +58,20 @@ export const UpdateCachedFleets = datedWriter({
 })
 
 async function CheckIfJobsExistForFleet(fleetId: number): Promise<boolean> {
-  const jobs = database.selectFrom('jobs').select('id').where('fleetid', 'in', [fleetId, String(fleetId)])
+  const jobs = database
+    .selectFrom('jobs')
+    .select('id')
+    .where('fleetid', 'in', [fleetId, String(fleetId)])
     .where(keepsFleet)
   const failed = failure('CheckIfJobsExistForFleet', `Unable to get job records for fleet ID ${fleetId}`, 201)
   return (await one(jobs.limit(1), failed)) !== null
 }
 
 const DeleteFleetById = (fleetId: number) =>
-  run(database.deleteFrom('cache_fleetdata').where('id', '=', fleetId),
-    failure('DeleteFleetById', `Unable to delete fleet records for fleet ID ${fleetId}`, 201))
+  run(
+    database.deleteFrom('cache_fleetdata').where('id', '=', fleetId),
+    failure('DeleteFleetById', `Unable to delete fleet records for fleet ID ${fleetId}`, 201),
+  )
 
 /** Whether a fleet was kept because a job on the device uses it. */
 export async function DeleteDeactivatedFleets(fleetIds: readonly number[]): Promise<boolean> {
@@ -76,63 +97,97 @@ const fleet = (fleetId: Id, on: Queries) => on.selectFrom('cache_fleetdata').whe
 export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = database): Promise<string> {
   if (fleetId === null || fleetId === undefined) return 'Unknown'
   const row = await oneDecoded(fleet(fleetId, on).select('fullname'), {
-    location: 'GetFleetName_ForFleetId', description: 'Failed to retrive fleet name', code: 203, details: message,
+    location: 'GetFleetName_ForFleetId',
+    description: 'Failed to retrive fleet name',
+    code: 203,
+    details: message,
   })
   return row?.fullname ?? ''
 }
 
 /** Adds to each vehicle its fleet's names. */
-export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { fleetid: Id }>(vehicles: Vehicle[], on: Queries = database) {
-  const fleets = await allDecoded(on.selectFrom('cache_fleetdata').select(['id', 'name', 'fullname'])
-    .where('id', 'in', [-1, ...new Set(vehicles.map(({ fleetid }) => wholeNumber(fleetid)))]), {
-    location: 'GetFleetName_ForFleetId_Recursively', description: 'Failed to retrive fleet name', code: 203,
-    details: error => `Time Stamp = ${localDateTimeText()}|    Error: ${message(error)}|    Vehicle Details: ${JSON.stringify(vehicles)}`,
-  })
+export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { fleetid: Id }>(
+  vehicles: Vehicle[],
+  on: Queries = database,
+) {
+  const fleets = await allDecoded(
+    on
+      .selectFrom('cache_fleetdata')
+      .select(['id', 'name', 'fullname'])
+      .where('id', 'in', [-1, ...new Set(vehicles.map(({ fleetid }) => wholeNumber(fleetid)))]),
+    {
+      location: 'GetFleetName_ForFleetId_Recursively',
+      description: 'Failed to retrive fleet name',
+      code: 203,
+      details: error =>
+        `Time Stamp = ${localDateTimeText()}|    Error: ${message(error)}|    Vehicle Details: ${JSON.stringify(vehicles)}`,
+    },
+  )
   const known = new Map<number | null, (typeof fleets)[number]>(fleets.map(row => [row.id, row]))
   for (const vehicle of vehicles) {
     const row = known.get(wholeNumber(vehicle.fleetid))
-    Object.assign(vehicle, vehicle.fleetid === null || vehicle.fleetid === undefined
-      ? { fullfleetname: 'Unknown' }
-      : { fullfleetname: row?.fullname ?? '', KorvelFleetName: row?.name ?? '' })
+    Object.assign(
+      vehicle,
+      vehicle.fleetid === null || vehicle.fleetid === undefined
+        ? { fullfleetname: 'Unknown' }
+        : { fullfleetname: row?.fullname ?? '', KorvelFleetName: row?.name ?? '' },
+    )
   }
   return vehicles as (Vehicle & { fullfleetname: string; KorvelFleetName?: string })[]
 }
 
 export const GetFleetRecord_ByFleetId = (fleetId: Id, on: Queries = database) =>
-  oneDecoded(fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']),
-    timedFailure('GetFleetRecord_ByFleetId', `Failed to get fleet for fleet id ${fleetId}`))
+  oneDecoded(
+    fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']),
+    timedFailure('GetFleetRecord_ByFleetId', `Failed to get fleet for fleet id ${fleetId}`),
+  )
 
 export const GetFleetCompanyId = (fleetId: Id, on: Queries = database) =>
   one(fleet(fleetId, on).select('companyid'), timedFailure('GetTabletFleet_ById', 'Failed to get fleet'))
 
 export async function GetCompanyByFleetId(fleetId: Id, on: Queries = database) {
   const location = 'GetCompanyByFleetId'
-  const row = await one(fleet(fleetId, on).select('companyid'), timedFailure(location, `Failed to get fleet for Fleet ID ${fleetId}.`))
+  const row = await one(
+    fleet(fleetId, on).select('companyid'),
+    timedFailure(location, `Failed to get fleet for Fleet ID ${fleetId}.`),
+  )
   if (!row) return null
-  return oneDecoded(on.selectFrom('cache_companydata').selectAll().where('id', '=', row.companyid),
-    timedFailure(location, `Failed to get Company from Fleet company ID ${row.companyid}.`))
+  return oneDecoded(
+    on.selectFrom('cache_companydata').selectAll().where('id', '=', row.companyid),
+    timedFailure(location, `Failed to get Company from Fleet company ID ${row.companyid}.`),
+  )
 }
 
 export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promise<boolean> {
-  const row = await one(fleet(fleetId, on).select('isOnStop'),
-    failure('IsFleetOnStop', `Failed to get on stop status for fleet ${fleetId}`, 203))
+  const row = await one(
+    fleet(fleetId, on).select('isOnStop'),
+    failure('IsFleetOnStop', `Failed to get on stop status for fleet ${fleetId}`, 203),
+  )
   return row?.isOnStop === 'true'
 }
 
 /** No value means allowed: a fleet stored by an older version has none. */
 export async function AllowFollowUpWorkForFleet(fleetId: Id, on: Queries = database): Promise<boolean> {
-  const row = await one(fleet(fleetId, on).select('allowFollowupWork'),
-    timedFailure('AllowFollowUpWorkForFleet', `Failed to get followup setting for fleet ID ${fleetId}`))
+  const row = await one(
+    fleet(fleetId, on).select('allowFollowupWork'),
+    timedFailure('AllowFollowUpWorkForFleet', `Failed to get followup setting for fleet ID ${fleetId}`),
+  )
   return (row?.allowFollowupWork ?? 'true') === 'true'
 }
 
 export const GetAllCompanyDetails = async (on: Queries = database) =>
-  orNull(await allDecoded(on.selectFrom('cache_companydata').selectAll(),
-    failure('GetAllCompanyDetails', 'Failed to get company records.', 205)))
+  orNull(
+    await allDecoded(
+      on.selectFrom('cache_companydata').selectAll(),
+      failure('GetAllCompanyDetails', 'Failed to get company records.', 205),
+    ),
+  )
 
 export const GetInspectionLocationDetails = (locationId: Id, on: Queries = database) =>
-  oneDecoded(on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)),
-    failure('GetInspectionLocationDetails', `Failed to get Inspection Location Details for ID: ${locationId}`, 203))
+  oneDecoded(
+    on.selectFrom('cache_locations').select('locationname').where('id', '=', wholeNumber(locationId)),
+    failure('GetInspectionLocationDetails', `Failed to get Inspection Location Details for ID: ${locationId}`, 203),
+  )
 
 async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
   const record = await pullFleet(fleetId)
@@ -140,22 +195,35 @@ async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
     void alert('No fleet data for fleet id')
     throw new Reported(`The server has no fleet ${fleetId}`, true)
   }
-  await run(database.insertInto('cache_fleetdata').orReplace().values({
-    id: fleetId,
-    ...names(record.FleetName, record.FleetCode),
-    companyid: record.CompanyId,
-    isOnStop: flagOf(record.OnStop),
-    allowFollowupWork: flagOf(record.FollowUpJobsEnabled),
-    ThirdPartyFleetId: record.ThirdPartyFleetId ?? null,
-    allowVehicleCreation: flagOf(record.VehicleCreationAllowed),
-  }), { location: 'DownloadAndStoreFleetDetails_ForFleetid', description: `Failed to store fleet ${fleetId}`, code: 201, details: statement })
+  await run(
+    database
+      .insertInto('cache_fleetdata')
+      .orReplace()
+      .values({
+        id: fleetId,
+        ...names(record.FleetName, record.FleetCode),
+        companyid: record.CompanyId,
+        isOnStop: flagOf(record.OnStop),
+        allowFollowupWork: flagOf(record.FollowUpJobsEnabled),
+        ThirdPartyFleetId: record.ThirdPartyFleetId ?? null,
+        allowVehicleCreation: flagOf(record.VehicleCreationAllowed),
+      }),
+    {
+      location: 'DownloadAndStoreFleetDetails_ForFleetid',
+      description: `Failed to store fleet ${fleetId}`,
+      code: 201,
+      details: statement,
+    },
+  )
 }
 
 /** Fetches the fleet where the device does not hold it. It asks the server, so it has no place in a transaction. */
 export async function CheckIfFleetExists(fleetId: Id) {
   const number = wholeNumber(fleetId)
   if (!number) return
-  const row = await one(fleet(number, database).select('id'),
-    failure('CheckIfFleetExists', 'Failed to check if fleet exists in local cache', 203))
+  const row = await one(
+    fleet(number, database).select('id'),
+    failure('CheckIfFleetExists', 'Failed to check if fleet exists in local cache', 203),
+  )
   if (!row) await DownloadAndStoreFleetDetails_ForFleetid(number)
 }

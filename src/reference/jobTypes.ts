@@ -7,7 +7,15 @@ import { orEmpty, wholeNumber, type Id } from '@/database/text'
 import { CacheDataPull_JobTypes } from '@/server/pulls'
 import { chosenSuffix, type Suffix } from './descriptions'
 
-const columns = ['id', 'description', 'description_de', 'description_es', 'description_fr', 'description_se', 'description_it'] as const
+const columns = [
+  'id',
+  'description',
+  'description_de',
+  'description_es',
+  'description_fr',
+  'description_se',
+  'description_it',
+] as const
 
 /** The server names its types in English alone. */
 const translations: Record<number, readonly string[]> = {
@@ -16,7 +24,13 @@ const translations: Record<number, readonly string[]> = {
   2: ['Geplante Arbeit', 'Trabajo programado', 'Travaux programmés', 'Planerat arbete', 'Lavoro pianificato'],
   3: ['Nur Lieferung', 'Sólo suministro', 'Fourniture seulement', 'Endast leverans', 'Solo fornitura'],
   4: ['Flottenaudit', 'Auditoría de flotas', 'Audit de flotte', 'Fleet revision', 'Audit della flotta'],
-  5: ['Flotteninspektion', 'Inspección de flota', 'Inspection de la flotte', 'Fleet inspektion', 'Ispezione della flotta'],
+  5: [
+    'Flotteninspektion',
+    'Inspección de flota',
+    'Inspection de la flotte',
+    'Fleet inspektion',
+    'Ispezione della flotta',
+  ],
   6: Array(5).fill('null') as string[],
 }
 const untranslated = Array(5).fill('') as string[]
@@ -27,8 +41,10 @@ const rowOf = (type: number, description: string) => [type, description, ...(tra
 export async function CacheJobTypes() {
   const types = (await CacheDataPull_JobTypes()).filter(({ JobTypeId }) => JobTypeId !== 0)
   const rows = rowsOf(types, ({ JobTypeId, Description }) => rowOf(id(JobTypeId), asSent(Description)), 'CacheJobTypes')
-  await storeRows(insertRows('insert or replace', 'cache_jobtypes', columns, [rowOf(0, 'Unknown'), ...rows]),
-    failure('CacheJobTypes', 'Failed to cache job types', 201, 'index'))
+  await storeRows(
+    insertRows('insert or replace', 'cache_jobtypes', columns, [rowOf(0, 'Unknown'), ...rows]),
+    failure('CacheJobTypes', 'Failed to cache job types', 201, 'index'),
+  )
 }
 
 const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
@@ -39,7 +55,10 @@ const nameOf = (type: { [Column in `description${Suffix}`]: string | null }, suf
 
 /** The names of all job types by their ids. */
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
-  const types = await allDecoded(jobTypes(on), failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203))
+  const types = await allDecoded(
+    jobTypes(on),
+    failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203),
+  )
   const suffix = await chosenSuffix(on)
   return new Map(types.map(type => [type.id, nameOf(type, suffix)]))
 }
@@ -47,7 +66,9 @@ export async function GetJobTypeDisplayName_All(on: Queries = database): Promise
 export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {
   const number = wholeNumber(jobTypeId)
   if (number === null) return 'Unknown'
-  const type = await oneDecoded(jobTypes(on).where('id', '=', number),
-    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description', 203))
+  const type = await oneDecoded(
+    jobTypes(on).where('id', '=', number),
+    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description', 203),
+  )
   return type ? nameOf(type, await chosenSuffix(on)) : 'Unknown'
 }

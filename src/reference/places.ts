@@ -1,7 +1,10 @@
 import { failure } from '@/database/log'
 import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
 import {
-  CacheDataPull_AccessibleCompanies, CacheDataPull_AccessibleLocations, CacheDataPull_UsersCompanyDetails, type FleetLocation,
+  CacheDataPull_AccessibleCompanies,
+  CacheDataPull_AccessibleLocations,
+  CacheDataPull_UsersCompanyDetails,
+  type FleetLocation,
 } from '@/server/pulls'
 
 const text = (value: string | null) => wordsOr(value, 'null')
@@ -11,13 +14,36 @@ const writeLocations = wholeWriter({
   unstored: failure('StoreLocations', 'Failed to store locations', 201, 'index'),
   table: 'cache_locations',
   columns: [
-    'id', 'address1', 'address2', 'city', 'companyid', 'countryid', 'countryname', 'county', 'createdby', 'createddate',
-    'locationname', 'postcode', 'telephonenumber', 'fleetid',
+    'id',
+    'address1',
+    'address2',
+    'city',
+    'companyid',
+    'countryid',
+    'countryname',
+    'county',
+    'createdby',
+    'createddate',
+    'locationname',
+    'postcode',
+    'telephonenumber',
+    'fleetid',
   ],
   row: (place: FleetLocation) => [
-    id(place.FleetLocationId), text(place.Address1), text(place.Address2), text(place.City), place.CompanyId ?? null,
-    place.CountryId ?? null, text(place.CountryName), text(place.County), place.CreatedBy ?? null, asSent(place.CreatedDate),
-    text(place.LocationName), asSent(place.Postcode), asSent(place.TelephoneNumber), place.FleetId && place.FleetId > 0 ? place.FleetId : null,
+    id(place.FleetLocationId),
+    text(place.Address1),
+    text(place.Address2),
+    text(place.City),
+    place.CompanyId ?? null,
+    place.CountryId ?? null,
+    text(place.CountryName),
+    text(place.County),
+    place.CreatedBy ?? null,
+    asSent(place.CreatedDate),
+    text(place.LocationName),
+    asSent(place.Postcode),
+    asSent(place.TelephoneNumber),
+    place.FleetId && place.FleetId > 0 ? place.FleetId : null,
   ],
 })
 
@@ -36,5 +62,8 @@ export async function StoreCompanyDetails() {
   const { CompanyId, CompanyName } = await CacheDataPull_UsersCompanyDetails()
   const connected = await CacheDataPull_AccessibleCompanies()
   const others = connected.filter(({ companyId }) => String(companyId) !== String(CompanyId))
-  await writeCompanies([[CompanyId, CompanyName], ...others.map(({ companyId, companyName }) => [companyId, companyName] as const)])
+  await writeCompanies([
+    [CompanyId, CompanyName],
+    ...others.map(({ companyId, companyName }) => [companyId, companyName] as const),
+  ])
 }

@@ -1,31 +1,68 @@
 import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import {
-  UpdateCache_GetLastDeletedDate, UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, UpdateCache_UpdateLastUpdatedDate,
+  UpdateCache_GetLastDeletedDate,
+  UpdateCache_GetLastUpdatedDate,
+  UpdateCache_UpdateLastDeletedDate,
+  UpdateCache_UpdateLastUpdatedDate,
 } from '@/database/dating'
 import { failure, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { allDecoded, orNull } from '@/database/query'
-import { asSent, DeleteAllFromCacheTable_ForTableName, deleteRows, id, rowsOf, storeRows, wordsOr } from '@/database/rows'
+import {
+  asSent,
+  DeleteAllFromCacheTable_ForTableName,
+  deleteRows,
+  id,
+  rowsOf,
+  storeRows,
+  wordsOr,
+} from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import {
-  CacheDataPull_CreatedPolicyDetails, CacheDataPull_PolicyFleetLinks, CacheDataPull_UpdatedPolicyDetails, GetDeactivatedPolicyFleetLinks,
-  type Policy, type PolicyFleetLink,
+  CacheDataPull_CreatedPolicyDetails,
+  CacheDataPull_PolicyFleetLinks,
+  CacheDataPull_UpdatedPolicyDetails,
+  GetDeactivatedPolicyFleetLinks,
+  type Policy,
+  type PolicyFleetLink,
 } from '@/server/pulls'
 
-const columns = ['PolicyId', 'FleetId', 'PolicyName', 'PolicyContent', 'LastModifiedDate', 'StartDate', 'EndDate', 'CompanyId'] as const
+const columns = [
+  'PolicyId',
+  'FleetId',
+  'PolicyName',
+  'PolicyContent',
+  'LastModifiedDate',
+  'StartDate',
+  'EndDate',
+  'CompanyId',
+] as const
 
 async function storePolicies(policies: readonly Policy[], location: string, description: string) {
-  const rows = rowsOf(policies, policy => [
-    id(policy.PolicyId), policy.FleetId ?? null, wordsOr(policy.PolicyName, ''), wordsOr(policy.PolicyContent, ''),
-    asSent(policy.LastModifiedDate), asSent(policy.StartDate), asSent(policy.EndDate), policy.CompanyId ?? null,
-  ], {
-    location,
-    description: 'Failed to compile query string for Inserting/Updating cache_policydetails table',
-    code: 0,
-    details: fault => `Time stamp=${new Date().toISOString()}|   Stack trace=${(fault as Error).stack}`,
-  })
-  await storeRows(insertRows('insert or replace', 'cache_policydetails', columns, rows), failure(location, description, 205))
+  const rows = rowsOf(
+    policies,
+    policy => [
+      id(policy.PolicyId),
+      policy.FleetId ?? null,
+      wordsOr(policy.PolicyName, ''),
+      wordsOr(policy.PolicyContent, ''),
+      asSent(policy.LastModifiedDate),
+      asSent(policy.StartDate),
+      asSent(policy.EndDate),
+      policy.CompanyId ?? null,
+    ],
+    {
+      location,
+      description: 'Failed to compile query string for Inserting/Updating cache_policydetails table',
+      code: 0,
+      details: fault => `Time stamp=${new Date().toISOString()}|   Stack trace=${(fault as Error).stack}`,
+    },
+  )
+  await storeRows(
+    insertRows('insert or replace', 'cache_policydetails', columns, rows),
+    failure(location, description, 205),
+  )
 }
 
 export const UpdatePolicyDetails = (policies: readonly Policy[]) =>
@@ -37,18 +74,34 @@ export const DeletePolicies = (policyIds: readonly number[]) =>
   deleteRows('cache_policydetails', 'PolicyId', policyIds, timedFailure('DeletePolicies', 'Failed to delete policies'))
 
 export const DeleteRemovedPolicyDetails = (policies: readonly Pick<Policy, 'PolicyId'>[]) =>
-  deleteRows('cache_policydetails', 'PolicyId', policies.map(({ PolicyId }) => PolicyId),
-    failure('DeleteRemovedPolicyDetails', 'Failed to delete old policy details', 205))
+  deleteRows(
+    'cache_policydetails',
+    'PolicyId',
+    policies.map(({ PolicyId }) => PolicyId),
+    failure('DeleteRemovedPolicyDetails', 'Failed to delete old policy details', 205),
+  )
 
 export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[], on: Queries = database) {
   const location = 'UpdatePolicyFleetLinks'
-  const rows = rowsOf(links, ({ PolicyMapId, PolicyId, FleetId }) => [id(PolicyMapId), id(PolicyId), id(FleetId)], location)
-  await storeRows(insertRows('insert or replace', 'cache_policyfleetlinks', ['id', 'policyId', 'fleetId'], rows),
-    failure(location, 'Failed to update policy fleet link data', 205), on)
+  const rows = rowsOf(
+    links,
+    ({ PolicyMapId, PolicyId, FleetId }) => [id(PolicyMapId), id(PolicyId), id(FleetId)],
+    location,
+  )
+  await storeRows(
+    insertRows('insert or replace', 'cache_policyfleetlinks', ['id', 'policyId', 'fleetId'], rows),
+    failure(location, 'Failed to update policy fleet link data', 205),
+    on,
+  )
 }
 
 export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
-  deleteRows('cache_policyfleetlinks', 'id', linkIds, timedFailure('DeletePolicyFleetLinks', 'Failed to delete policy fleet links'))
+  deleteRows(
+    'cache_policyfleetlinks',
+    'id',
+    linkIds,
+    timedFailure('DeletePolicyFleetLinks', 'Failed to delete policy fleet links'),
+  )
 
 export const cachingPolicies = 'Caching policy details...'
 
@@ -95,7 +148,9 @@ export async function PolicyFleetLinksInitialInstall() {
 
 export async function Update_PolicyFleetLinks() {
   const asked = Date.now()
-  await UpdatePolicyFleetLinks(await CacheDataPull_PolicyFleetLinks(await UpdateCache_GetLastUpdatedDate('cache_policyfleetlinks')))
+  await UpdatePolicyFleetLinks(
+    await CacheDataPull_PolicyFleetLinks(await UpdateCache_GetLastUpdatedDate('cache_policyfleetlinks')),
+  )
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policyfleetlinks')
 }
 
@@ -111,14 +166,24 @@ const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as
 
 /** Those linked to the fleet, or null. */
 export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries = database) =>
-  orNull(await allDecoded(
-    on.selectFrom('cache_policydetails')
-      .innerJoin('cache_policyfleetlinks', 'cache_policyfleetlinks.policyId', 'cache_policydetails.PolicyId')
-      .where('cache_policyfleetlinks.fleetId', '=', wholeNumber(fleetId))
-      .select(shown),
-    failure('GetTabletPolicyDetails_ByFleetId', 'Failed to retrieve policy details', 205)))
+  orNull(
+    await allDecoded(
+      on
+        .selectFrom('cache_policydetails')
+        .innerJoin('cache_policyfleetlinks', 'cache_policyfleetlinks.policyId', 'cache_policydetails.PolicyId')
+        .where('cache_policyfleetlinks.fleetId', '=', wholeNumber(fleetId))
+        .select(shown),
+      failure('GetTabletPolicyDetails_ByFleetId', 'Failed to retrieve policy details', 205),
+    ),
+  )
 
 /** Those of every fleet of the company. */
 export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id, on: Queries = database) =>
-  allDecoded(on.selectFrom('cache_policydetails').select(shown).where('FleetId', '=', 0).where('CompanyId', '=', wholeNumber(companyId)),
-    failure('GetCompanyPolicies_ByFleetCompanyId', 'Failed to retrieve policy details', 205))
+  allDecoded(
+    on
+      .selectFrom('cache_policydetails')
+      .select(shown)
+      .where('FleetId', '=', 0)
+      .where('CompanyId', '=', wholeNumber(companyId)),
+    failure('GetCompanyPolicies_ByFleetCompanyId', 'Failed to retrieve policy details', 205),
+  )

@@ -10,12 +10,36 @@ import { GetOtcTyreLinks, type TyreProduct } from '@/server/pulls'
 /** Writes the products over the stored ones, without a date. */
 export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {
   if (!links.length) return
-  const rows = rowsOf(links, ({ Id, b, p, s, l, v, r, o, Ipc }) => [
-    id(Id), id(b), id(p), id(s), asSent(l), asSent(v), asSent(r), asSent(o), asSent(Ipc),
-  ], 'UpdateCache_OtcTyreLinks')
-  const columns = ['id', 'brandid', 'patternid', 'sizeid', 'loadIndex', 'speedRating', 'isRemould', 'isObsolete', 'ipc'] as const
+  const rows = rowsOf(
+    links,
+    ({ Id, b, p, s, l, v, r, o, Ipc }) => [
+      id(Id),
+      id(b),
+      id(p),
+      id(s),
+      asSent(l),
+      asSent(v),
+      asSent(r),
+      asSent(o),
+      asSent(Ipc),
+    ],
+    'UpdateCache_OtcTyreLinks',
+  )
+  const columns = [
+    'id',
+    'brandid',
+    'patternid',
+    'sizeid',
+    'loadIndex',
+    'speedRating',
+    'isRemould',
+    'isObsolete',
+    'ipc',
+  ] as const
   await SqliteNewBatchTransaction(insertRows('insert or replace', 'cache_otclinks', columns, rows), {
-    label: 'Caching OTC Links...', total: links.length, count: 1,
+    label: 'Caching OTC Links...',
+    total: links.length,
+    count: 1,
   })
 }
 
@@ -50,14 +74,19 @@ function linksOf({ brandId, sizeId }: Tyre, on: Queries) {
 export async function GetLoadIndexes(tyre: Tyre, on: Queries = database): Promise<string[]> {
   let links = linksOf(tyre, on).select('loadIndex as value')
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
-  return (await all(links, failure('GetLoadIndexes', 'Unable to get load indexes', 201))).map(({ value }) => value ?? '')
+  return (await all(links, failure('GetLoadIndexes', 'Unable to get load indexes', 201))).map(
+    ({ value }) => value ?? '',
+  )
 }
 
 export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promise<string[]> {
   let links = linksOf(tyre, on).select('speedRating as value')
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
-  if (!unknown(tyre.loadIndex) && wholeNumber(tyre.loadIndex) !== 0) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
-  return (await all(links, failure('GetSpeedRatings', 'Unable to get speed ratings', 201))).map(({ value }) => value ?? '')
+  if (!unknown(tyre.loadIndex) && wholeNumber(tyre.loadIndex) !== 0)
+    links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
+  return (await all(links, failure('GetSpeedRatings', 'Unable to get speed ratings', 201))).map(
+    ({ value }) => value ?? '',
+  )
 }
 
 /** "true" for a remould, "false" for a new tyre. */
@@ -74,7 +103,8 @@ export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promi
 type Choice = boolean | string | null
 
 const exactly = ({ brandId, sizeId, patternId, loadIndex, speedRating }: Tyre, isRemould: Choice, on: Queries) =>
-  on.selectFrom('cache_otclinks')
+  on
+    .selectFrom('cache_otclinks')
     .where('brandid', '=', wholeNumber(brandId))
     .where('sizeid', '=', wholeNumber(sizeId))
     .where('patternid', '=', wholeNumber(patternId))
@@ -87,18 +117,24 @@ export async function IsProductObsolete(tyre: Tyre, isRemould: Choice, on: Queri
   const { brandId, patternId, loadIndex, speedRating } = tyre
   const chosen = (key: Id) => (wholeNumber(key) ?? 0) > 0
   if (!chosen(brandId) || !chosen(patternId) || String(loadIndex) === '-1' || String(speedRating) === '-1') return false
-  const links = await all(exactly(tyre, isRemould, on).select('isObsolete'),
-    failure('IsProductObsolete', 'Unable to validate is obsolete', 201))
+  const links = await all(
+    exactly(tyre, isRemould, on).select('isObsolete'),
+    failure('IsProductObsolete', 'Unable to validate is obsolete', 201),
+  )
   return links.length > 0 && links.every(({ isObsolete }) => isObsolete === 'true')
 }
 
 export const GetOtcProductByFields = (tyre: Tyre, isRemould: Choice, isObsolete: Choice, on: Queries = database) =>
-  one(exactly(tyre, isRemould, on).where('isObsolete', '=', String(isObsolete)).selectAll().limit(1),
-    failure('GetOtcProductByFields', 'Unable to get OTC product', 201))
+  one(
+    exactly(tyre, isRemould, on).where('isObsolete', '=', String(isObsolete)).selectAll().limit(1),
+    failure('GetOtcProductByFields', 'Unable to get OTC product', 201),
+  )
 
 export async function GetOtcProductByOtcRef(otcRef: Id, on: Queries = database) {
   const reference = wholeNumber(otcRef)
   if (!reference) return null
-  return one(on.selectFrom('cache_otclinks').selectAll().where('id', '=', reference),
-    failure('GetOtcProductByOtcRef', 'Unable to get OTC product', 201))
+  return one(
+    on.selectFrom('cache_otclinks').selectAll().where('id', '=', reference),
+    failure('GetOtcProductByOtcRef', 'Unable to get OTC product', 201),
+  )
 }

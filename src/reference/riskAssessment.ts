@@ -4,7 +4,10 @@ import { allDecoded, one, run } from '@/database/query'
 import { id, wholeWriter, words, wordsOr } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import {
-  GetRiskAssessmentQuestionJobTypes, GetRiskAssessmentQuestions, type RiskAssessmentQuestion, type RiskAssessmentQuestionJobType,
+  GetRiskAssessmentQuestionJobTypes,
+  GetRiskAssessmentQuestions,
+  type RiskAssessmentQuestion,
+  type RiskAssessmentQuestionJobType,
 } from '@/server/pulls'
 
 const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
@@ -21,8 +24,13 @@ export const CacheRiskAssessmentQuestions = wholeWriter({
   table: 'cache_riskassessmentquestions',
   columns: ['questionId', 'parentQuestionId', 'questionContent', 'type', 'isYesValid', 'isNoValid', 'isMandatory'],
   row: (question: RiskAssessmentQuestion) => [
-    id(question.RiskAssessmentQuestionId), question.ParentQuestionId ?? null, words(question.Content), id(question.Type),
-    flagOf(question.IsYesValid), flagOf(question.IsNoValid), flagOf(question.IsMandatory),
+    id(question.RiskAssessmentQuestionId),
+    question.ParentQuestionId ?? null,
+    words(question.Content),
+    id(question.Type),
+    flagOf(question.IsYesValid),
+    flagOf(question.IsNoValid),
+    flagOf(question.IsMandatory),
   ],
 })
 
@@ -37,31 +45,54 @@ export async function DownloadRiskAssessmentQuestions() {
 }
 
 const questionsOf = (jobTypeId: number, on: Queries) =>
-  on.selectFrom('cache_riskassessmentquestions as question')
+  on
+    .selectFrom('cache_riskassessmentquestions as question')
     .innerJoin('cache_riskassessmentquestionjobtypes as link', 'link.questionId', 'question.questionId')
     .where('link.jobType', '=', jobTypeId)
 
 /** Whether a job of this type starts with the form. */
 export async function RiskAssessmentQuestionsExist(jobTypeId: number, on: Queries = database): Promise<boolean> {
-  const question = await one(questionsOf(jobTypeId, on).select('question.questionId').limit(1),
-    failure('RiskAssessmentQuestionsExist', 'Failed to get count of risk assessment questions', 201))
+  const question = await one(
+    questionsOf(jobTypeId, on).select('question.questionId').limit(1),
+    failure('RiskAssessmentQuestionsExist', 'Failed to get count of risk assessment questions', 201),
+  )
   return question !== null
 }
 
-export const GetParentRiskAssessmentQuestionsByTypeAndJobType = (type: 1 | 2, jobTypeId: number, on: Queries = database) =>
-  allDecoded(questionsOf(jobTypeId, on).where('question.type', '=', type).where('question.parentQuestionId', 'is', null)
-    .select(['question.questionId', 'questionContent', 'isMandatory', 'isYesValid', 'isNoValid']).distinct(),
-  failure('GetParentRiskAssessmentQuestionsByType', 'Failed to get risk assessment questions', 201))
+export const GetParentRiskAssessmentQuestionsByTypeAndJobType = (
+  type: 1 | 2,
+  jobTypeId: number,
+  on: Queries = database,
+) =>
+  allDecoded(
+    questionsOf(jobTypeId, on)
+      .where('question.type', '=', type)
+      .where('question.parentQuestionId', 'is', null)
+      .select(['question.questionId', 'questionContent', 'isMandatory', 'isYesValid', 'isNoValid'])
+      .distinct(),
+    failure('GetParentRiskAssessmentQuestionsByType', 'Failed to get risk assessment questions', 201),
+  )
 
 const childrenOf = (parents: readonly (number | null)[], on: Queries) =>
-  allDecoded(on.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
-    failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions', 201))
+  allDecoded(
+    on.selectFrom('cache_riskassessmentquestions').selectAll().where('parentQuestionId', 'in', parents),
+    failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions', 201),
+  )
 
-export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number, on: Queries = database) => childrenOf([questionId], on)
+export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number, on: Queries = database) =>
+  childrenOf([questionId], on)
 
 /** Each parent with the questions that a yes to it brings. */
-export async function PopulateRiskAssessmentChildQuestions<Parent extends { questionId: number | null }>(parents: readonly Parent[], on: Queries = database) {
-  const children = parents.length ? await childrenOf(parents.map(({ questionId }) => questionId), on) : []
+export async function PopulateRiskAssessmentChildQuestions<Parent extends { questionId: number | null }>(
+  parents: readonly Parent[],
+  on: Queries = database,
+) {
+  const children = parents.length
+    ? await childrenOf(
+        parents.map(({ questionId }) => questionId),
+        on,
+      )
+    : []
   return parents.map(parent => ({
     ...parent,
     childQuestions: children.filter(({ parentQuestionId }) => parentQuestionId === parent.questionId),
@@ -86,16 +117,22 @@ const choice = (value?: boolean | null) => (value === null || value === undefine
 export const InsertAnswers = (answers: readonly Answer[], on: Queries = database) =>
   transaction(async tx => {
     for (const answer of answers) {
-      await run(tx.insertInto('cache_riskassessmentanswers').orReplace().values({
-        answerId: answer.answerId ?? null,
-        questionId: answer.questionId,
-        questionType: answer.questionType,
-        questionIsParent: flagOf(answer.questionIsParent),
-        jobId: answer.jobId,
-        isYesSelected: choice(answer.isYesSelected),
-        riskReductionAction: wordsOr(answer.riskReductionAction, null),
-        isRiskReduced: choice(answer.isRiskReduced),
-      }), failure('InsertAnswers', 'Failed to insert risk assessment answers', 201))
+      await run(
+        tx
+          .insertInto('cache_riskassessmentanswers')
+          .orReplace()
+          .values({
+            answerId: answer.answerId ?? null,
+            questionId: answer.questionId,
+            questionType: answer.questionType,
+            questionIsParent: flagOf(answer.questionIsParent),
+            jobId: answer.jobId,
+            isYesSelected: choice(answer.isYesSelected),
+            riskReductionAction: wordsOr(answer.riskReductionAction, null),
+            isRiskReduced: choice(answer.isRiskReduced),
+          }),
+        failure('InsertAnswers', 'Failed to insert risk assessment answers', 201),
+      )
     }
   }, on)
 
@@ -103,13 +140,20 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
 export const ReplaceAnswers = (jobId: string, answers: readonly Omit<Answer, 'jobId'>[], on: Queries = database) =>
   transaction(async tx => {
     await DeleteRiskAssessmentAnswersByJobId(jobId, tx)
-    await InsertAnswers(answers.map(answer => ({ ...answer, jobId })), tx)
+    await InsertAnswers(
+      answers.map(answer => ({ ...answer, jobId })),
+      tx,
+    )
   }, on)
 
 export const GetAnswersByJobId = (jobId: string, on: Queries = database) =>
-  allDecoded(on.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
-    failure('GetAnswersByJob', 'Failed to get risk assessment answers', 201))
+  allDecoded(
+    on.selectFrom('cache_riskassessmentanswers').selectAll().where('jobId', '=', String(jobId)),
+    failure('GetAnswersByJob', 'Failed to get risk assessment answers', 201),
+  )
 
 export const DeleteRiskAssessmentAnswersByJobId = (jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('cache_riskassessmentanswers').where('jobId', '=', String(jobId)),
-    failure('DeleteRiskAssessmentAnswersByJobId', `Failed to delete risk assessment answers of job ${jobId}`, 201))
+  run(
+    on.deleteFrom('cache_riskassessmentanswers').where('jobId', '=', String(jobId)),
+    failure('DeleteRiskAssessmentAnswersByJobId', `Failed to delete risk assessment answers of job ${jobId}`, 201),
+  )

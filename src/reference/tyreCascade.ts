@@ -36,24 +36,45 @@ export const noTyre = (): ChosenTyre => ({
   isObsolete: null,
 })
 
-const before = (field: IdentityField, { isShown }: TyreRules) => identityFields.slice(0, identityFields.indexOf(field)).filter(isShown).at(-1)
+const before = (field: IdentityField, { isShown }: TyreRules) =>
+  identityFields.slice(0, identityFields.indexOf(field)).filter(isShown).at(-1)
 
 /** A field opens with the choice in the one before it. What was chosen can be corrected. */
-export function isLocked({ values, isDecided }: Pick<ChosenTyre, 'values' | 'isDecided'>, field: IdentityField, rules: TyreRules): boolean {
+export function isLocked(
+  { values, isDecided }: Pick<ChosenTyre, 'values' | 'isDecided'>,
+  field: IdentityField,
+  rules: TyreRules,
+): boolean {
   if (rules.isFixed?.(field) || (field === 'neworremould' && isDecided)) return true
   const previous = before(field, rules)
-  return previous !== undefined && !values[previous] && !rules.isFree?.(field) && !(field === 'neworremould' && values.neworremould)
+  return (
+    previous !== undefined &&
+    !values[previous] &&
+    !rules.isFree?.(field) &&
+    !(field === 'neworremould' && values.neworremould)
+  )
 }
 
 function askedBy(values: TyreIdentity, { isShown, hasPattern }: TyreRules) {
-  const idOf = (field: 'brand' | 'size' | 'pattern' | 'loadindex' | 'speedrating') => (isShown(field) ? values[field]?.value ?? null : null)
+  const idOf = (field: 'brand' | 'size' | 'pattern' | 'loadindex' | 'speedrating') =>
+    isShown(field) ? (values[field]?.value ?? null) : null
   return {
-    brandId: idOf('brand'), sizeId: idOf('size'), patternId: hasPattern ? idOf('pattern') : null, loadIndex: idOf('loadindex'), speedRating: idOf('speedrating'),
+    brandId: idOf('brand'),
+    sizeId: idOf('size'),
+    patternId: hasPattern ? idOf('pattern') : null,
+    loadIndex: idOf('loadindex'),
+    speedRating: idOf('speedrating'),
   }
 }
 
 const byNumber = new Intl.Collator('en', { numeric: true }).compare
-const listOf = (stored: readonly string[]) => [...stored.filter(text => text !== UNKNOWN.text).toSorted(byNumber).map(text => indexChoice(text)!), UNKNOWN]
+const listOf = (stored: readonly string[]) => [
+  ...stored
+    .filter(text => text !== UNKNOWN.text)
+    .toSorted(byNumber)
+    .map(text => indexChoice(text)!),
+  UNKNOWN,
+]
 
 async function offersFor(values: TyreIdentity, rules: TyreRules): Promise<ChosenTyre['offered']> {
   const asked = askedBy(values, rules)
@@ -72,26 +93,38 @@ async function decide(values: TyreIdentity, rules: TyreRules) {
   return flags.length === 1 ? (flags[0] === 'true' ? 2 : 1) : null
 }
 
-const isObsolete = (values: TyreIdentity, rules: TyreRules) => IsProductObsolete(askedBy(values, rules), values.neworremould !== 1)
+const isObsolete = (values: TyreIdentity, rules: TyreRules) =>
+  IsProductObsolete(askedBy(values, rules), values.neworremould !== 1)
 
 /** For a tyre that was taken over from another one. */
 export async function judgeTyre(tyre: ChosenTyre, rules: TyreRules) {
   if (tyre.values.neworremould) tyre.isObsolete = await isObsolete(tyre.values, rules)
 }
 
-export const valueOf = (chosen: TyreIdentity[IdentityField]) => (typeof chosen === 'object' ? chosen?.value ?? null : chosen)
-export const isSameChoice = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) => valueOf(one) === valueOf(other)
+export const valueOf = (chosen: TyreIdentity[IdentityField]) =>
+  typeof chosen === 'object' ? (chosen?.value ?? null) : chosen
+export const isSameChoice = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) =>
+  valueOf(one) === valueOf(other)
 
 /** The fitter's choice, or the screen's: clears, opens and fills what follows, or changes nothing if the catalogue can't be read. */
-export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, field: Field, value: TyreIdentity[Field], rules: TyreRules) {
+export async function chooseTyre<Field extends IdentityField>(
+  tyre: ChosenTyre,
+  field: Field,
+  value: TyreIdentity[Field],
+  rules: TyreRules,
+) {
   if (isSameChoice(tyre.values[field], value)) return
   const { brand, size, pattern, loadindex, speedrating, neworremould } = tyre.values
   const values: TyreIdentity = { brand, size, pattern, loadindex, speedrating, neworremould, [field]: value }
   let { isDecided } = tyre
 
   if (field !== 'neworremould') {
-    const keepsSize = field === 'brand' && rules.keepsSize && values.brand && values.size
-      && (await CheckSizeExistsForBrand(values.brand.value, values.size.value))
+    const keepsSize =
+      field === 'brand' &&
+      rules.keepsSize &&
+      values.brand &&
+      values.size &&
+      (await CheckSizeExistsForBrand(values.brand.value, values.size.value))
     for (const next of identityFields.slice(identityFields.indexOf(field) + 1, -1)) {
       if (!(next === 'size' && keepsSize) && !rules.isFixed?.(next)) Object.assign(values, { [next]: null })
     }
@@ -102,14 +135,16 @@ export async function chooseTyre<Field extends IdentityField>(tyre: ChosenTyre, 
     }
   }
   const offered = await offersFor(values, rules)
-  const flag = values.neworremould && (field === 'neworremould' || isDecided) ? await isObsolete(values, rules) : tyre.isObsolete
+  const flag =
+    values.neworremould && (field === 'neworremould' || isDecided) ? await isObsolete(values, rules) : tyre.isObsolete
   Object.assign(tyre.values, values)
   Object.assign(tyre, { offered, isDecided, isObsolete: flag })
 }
 
 /** What is known of a tyre, with what can be chosen in the place of each value. The catalogue has the last word on new or remould. */
 export async function fillTyre(tyre: ChosenTyre, known: TyreIdentity, rules: TyreRules) {
-  for (const field of identityFields) if (field !== 'neworremould' || !tyre.isDecided) await chooseTyre(tyre, field, known[field], rules)
+  for (const field of identityFields)
+    if (field !== 'neworremould' || !tyre.isDecided) await chooseTyre(tyre, field, known[field], rules)
 }
 
 /** After stored work was put in: what can be chosen in its place. Changes no value. */

@@ -16,7 +16,8 @@ export function indexChoice(stored: string | null): Choice | null {
 }
 
 /** As the two columns of a work item say it. */
-export const isRemouldOf = (isNew: string | null, isRemould: string | null) => (isNew === 'true' ? false : isRemould === 'true' ? true : null)
+export const isRemouldOf = (isNew: string | null, isRemould: string | null) =>
+  isNew === 'true' ? false : isRemould === 'true' ? true : null
 
 export interface StoredTyre {
   brandId: Id
@@ -37,7 +38,8 @@ export interface TyreIdentity {
   neworremould: 1 | 2 | null
 }
 
-const named = (id: Id, name: string | -1 | null | undefined): Choice | null => (name && name !== -1 ? { value: wholeNumber(id)!, text: name } : null)
+const named = (id: Id, name: string | -1 | null | undefined): Choice | null =>
+  name && name !== -1 ? { value: wholeNumber(id)!, text: name } : null
 
 /** What the catalogue lacks is left out. There are patterns -1 and 0. */
 export async function identityOf(tyre: StoredTyre, on: Queries = database): Promise<TyreIdentity> {

@@ -9,23 +9,37 @@ import { wholeNumber, type Id } from '@/database/text'
 const unlisted = { brand: 331, size: 2792 }
 
 function search(kind: 'brand' | 'size' | 'pattern', which: RawBuilder<SqlBool>): Promise<Choice[]> {
-  const [table, column] = { brand: ['cache_tyrebranddata', 'name'], size: ['cache_tyresizedata', 'size'], pattern: ['cache_tyrepatterndata', 'pattern_combined'] }[kind]
+  const [table, column] = {
+    brand: ['cache_tyrebranddata', 'name'],
+    size: ['cache_tyresizedata', 'size'],
+    pattern: ['cache_tyrepatterndata', 'pattern_combined'],
+  }[kind]
   const text = sql.ref(column!)
   const alert = `Failed to read tyre ${kind} data to update search`
   const failure: Failure = { location: 'RefreshDataSource', description: alert, code: 201, alert }
-  return allDecoded(raw(sql<Choice>`select id as value, ${text} as text from ${sql.table(table!)} as listed where ${which} order by ${text} limit 15`, database), failure)
+  return allDecoded(
+    raw(
+      sql<Choice>`select id as value, ${text} as text from ${sql.table(table!)} as listed where ${which} order by ${text} limit 15`,
+      database,
+    ),
+    failure,
+  )
 }
 
 const isSold = (by: RawBuilder<SqlBool>) => sql<SqlBool>`exists (select 1 from cache_otclinks as links where ${by})`
 
-export const searchBrands = (typed: string) => search('brand', sql`${contains('name', typed)} and id <> ${unlisted.brand}`)
+export const searchBrands = (typed: string) =>
+  search('brand', sql`${contains('name', typed)} and id <> ${unlisted.brand}`)
 
 /** With a brand, those that it is sold in. */
 export function searchSizes(typed: string, brand: Id) {
   const id = wholeNumber(brand)
   const matches = id ? beginsWith : contains
-  return search('size', sql`(${matches('size', typed)} or ${matches('sizekey_2', typed)}) and id <> ${unlisted.size}
-    and ${id ? isSold(sql`links.sizeid = listed.id and links.brandid = ${id}`) : sql`true`}`)
+  return search(
+    'size',
+    sql`(${matches('size', typed)} or ${matches('sizekey_2', typed)}) and id <> ${unlisted.size}
+    and ${id ? isSold(sql`links.sizeid = listed.id and links.brandid = ${id}`) : sql`true`}`,
+  )
 }
 
 /** Those that are sold in the size, and always "no pattern" and the plain one. */
@@ -35,5 +49,8 @@ export function searchPatterns(typed: string, brand: Id, size: Id) {
   if (brand !== undefined && !id) return search('pattern', sql`${matching} and (id = -1 or brandid = ${id})`)
   const ofBrand = id ? sql`brandid = ${id} and` : sql``
   const ofSize = wholeNumber(size) === null ? sql`` : sql`and links.sizeid = ${wholeNumber(size)}`
-  return search('pattern', sql`id in (-1, 0) or (${ofBrand} ${matching} and ${isSold(sql`links.patternid = listed.id and links.brandid = listed.brandid ${ofSize}`)})`)
+  return search(
+    'pattern',
+    sql`id in (-1, 0) or (${ofBrand} ${matching} and ${isSold(sql`links.patternid = listed.id and links.brandid = listed.brandid ${ofSize}`)})`,
+  )
 }

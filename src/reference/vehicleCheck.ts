@@ -8,7 +8,10 @@ import { id, rowsInPlace, storeRows } from '@/database/rows'
 import { encodeText, flagOf, yesOrNo } from '@/database/text'
 import { inPassing } from '@/server/failures'
 import {
-  PostVehicleCheckAnswers, pullVehicleCheckQuestions, type VehicleCheckAnswerUpload, type VehicleCheckQuestion,
+  PostVehicleCheckAnswers,
+  pullVehicleCheckQuestions,
+  type VehicleCheckAnswerUpload,
+  type VehicleCheckQuestion,
 } from '@/server/questionnaires'
 
 export interface VehicleCheckAnswer {
@@ -28,15 +31,38 @@ export interface VehicleCheckAnswer {
   isEndOfDayAnswer: boolean
 }
 
-export async function UpdateCache_UpdateVehicleCheckQuestions(questions: readonly VehicleCheckQuestion[], on: Queries = database) {
+export async function UpdateCache_UpdateVehicleCheckQuestions(
+  questions: readonly VehicleCheckQuestion[],
+  on: Queries = database,
+) {
   const location = 'UpdateCache_UpdateVehicleCheckQuestions'
-  const columns = ['id', 'questionText', 'isStart', 'isEnd', 'questionOrder', 'isImageMandatory', 'questionType'] as const
-  const rows = rowsInPlace(questions, question => [
-    id(question.KorvelQuestionId), question.QuestionText, flagOf(question.Question_IsStart), flagOf(question.Question_IsEnd),
-    question.QuestionOrder, flagOf(question.RequiresImage), question.QuestionType,
-  ], location)
-  await storeRows(insertRows('insert or replace', 'cache_vehiclecheckquestions', columns, rows),
-    failure(location, 'Failed to cache vehicle check questions', 205), on)
+  const columns = [
+    'id',
+    'questionText',
+    'isStart',
+    'isEnd',
+    'questionOrder',
+    'isImageMandatory',
+    'questionType',
+  ] as const
+  const rows = rowsInPlace(
+    questions,
+    question => [
+      id(question.KorvelQuestionId),
+      question.QuestionText,
+      flagOf(question.Question_IsStart),
+      flagOf(question.Question_IsEnd),
+      question.QuestionOrder,
+      flagOf(question.RequiresImage),
+      question.QuestionType,
+    ],
+    location,
+  )
+  await storeRows(
+    insertRows('insert or replace', 'cache_vehiclecheckquestions', columns, rows),
+    failure(location, 'Failed to cache vehicle check questions', 205),
+    on,
+  )
 }
 
 /** Downloads the questions and puts them in place of the stored ones. */
@@ -49,7 +75,10 @@ export async function GetVehicleCheckQuestions() {
 }
 
 const DeleteVehicleCheckQuestions = (on: Queries = database) =>
-  run(on.deleteFrom('cache_vehiclecheckquestions'), timedFailure('DeleteVehicleCheckQuestions', 'Failed to delete vehicle check questions'))
+  run(
+    on.deleteFrom('cache_vehiclecheckquestions'),
+    timedFailure('DeleteVehicleCheckQuestions', 'Failed to delete vehicle check questions'),
+  )
 
 type Ordered = { questionOrder: number | null }
 const order = ({ questionOrder }: Ordered) => questionOrder ?? 0
@@ -60,30 +89,38 @@ export const SortVehicleQuestionsDescending = <Question extends Ordered>(questio
 
 /** Their texts are stored as the server sent them. */
 const questionsOf = (list: 'isStart' | 'isEnd', on: Queries) =>
-  all(on.selectFrom('cache_vehiclecheckquestions').selectAll().where(list, '=', 'true'),
-    failure('GetVehicleCheckQuestions', 'Failed to get vehicle check questions', 205))
+  all(
+    on.selectFrom('cache_vehiclecheckquestions').selectAll().where(list, '=', 'true'),
+    failure('GetVehicleCheckQuestions', 'Failed to get vehicle check questions', 205),
+  )
 
 export const GetStartOfDayVehicleCheckQuestions = (on: Queries = database) => questionsOf('isStart', on)
 export const GetEndOfDayVehicleCheckQuestions = (on: Queries = database) => questionsOf('isEnd', on)
 
 async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries, id?: number) {
   const location = 'CacheVehicleChecklistAnswers'
-  await run(tx.insertInto('cache_vehiclecheckanswers').orReplace().values({
-    id,
-    questionId: answer.questionId,
-    answerIsChecked: String(answer.answerIsChecked),
-    answerIsMileage: flagOf(answer.answerIsMileage),
-    mileage: answer.mileage,
-    questionType: answer.questionType,
-    comment: encodeText(answer.comment),
-    answerText: encodeText(answer.answerText ?? ''),
-    answerDate: answer.answerDate.toISOString(),
-    answerImage: answer.answerImage ?? 'null',
-    answerPending: flagOf(answer.answerPending),
-    isStartOfDayAnswer: flagOf(answer.isStartOfDayAnswer),
-    isEndOfDayAnswer: flagOf(answer.isEndOfDayAnswer),
-    userid: device.get('userid'),
-  }), failure(location, `Failed to insert or update answers for question id: ${answer.questionId}`, 205))
+  await run(
+    tx
+      .insertInto('cache_vehiclecheckanswers')
+      .orReplace()
+      .values({
+        id,
+        questionId: answer.questionId,
+        answerIsChecked: String(answer.answerIsChecked),
+        answerIsMileage: flagOf(answer.answerIsMileage),
+        mileage: answer.mileage,
+        questionType: answer.questionType,
+        comment: encodeText(answer.comment),
+        answerText: encodeText(answer.answerText ?? ''),
+        answerDate: answer.answerDate.toISOString(),
+        answerImage: answer.answerImage ?? 'null',
+        answerPending: flagOf(answer.answerPending),
+        isStartOfDayAnswer: flagOf(answer.isStartOfDayAnswer),
+        isEndOfDayAnswer: flagOf(answer.isEndOfDayAnswer),
+        userid: device.get('userid'),
+      }),
+    failure(location, `Failed to insert or update answers for question id: ${answer.questionId}`, 205),
+  )
 }
 
 /** Another fitter's answers about the van are his alone. */
@@ -92,8 +129,10 @@ const mine = () => sql<boolean>`userid is ${device.get('userid')}`
 /** All answers of a list or none. They take the place of those that were kept while it was filled in. */
 export const CacheVehicleChecklistAnswers = (answers: readonly VehicleCheckAnswer[], on: Queries = database) =>
   transaction(async tx => {
-    await run(tx.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false').where(mine()),
-      failure('CacheVehicleChecklistAnswers', 'Failed to delete begun answers', 205))
+    await run(
+      tx.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false').where(mine()),
+      failure('CacheVehicleChecklistAnswers', 'Failed to delete begun answers', 205),
+    )
     for (const answer of answers) await insertAnswer(answer, tx)
   }, on)
 
@@ -103,14 +142,22 @@ export const KeepBegunAnswer = (answer: VehicleCheckAnswer, on: Queries = databa
 
 /** What this fitter has filled in of a list since then. */
 export const GetBegunAnswers = (list: 'isStartOfDayAnswer' | 'isEndOfDayAnswer', since: Date, on: Queries = database) =>
-  allDecoded(on.selectFrom('cache_vehiclecheckanswers').selectAll()
-    .where('answerPending', '=', 'false').where(list, '=', 'true').where('answerDate', '>=', since.toISOString())
-    .where(mine()),
-  failure('GetBegunAnswers', 'Failed to get begun answers', 205))
+  allDecoded(
+    on
+      .selectFrom('cache_vehiclecheckanswers')
+      .selectAll()
+      .where('answerPending', '=', 'false')
+      .where(list, '=', 'true')
+      .where('answerDate', '>=', since.toISOString())
+      .where(mine()),
+    failure('GetBegunAnswers', 'Failed to get begun answers', 205),
+  )
 
 export async function GetPendingAnswers(on: Queries = database): Promise<VehicleCheckAnswerUpload[]> {
-  const answers = await all(on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true').where(mine()),
-    failure('GetPendingAnswers', 'Failed to Get Pending Answers', 205))
+  const answers = await all(
+    on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true').where(mine()),
+    failure('GetPendingAnswers', 'Failed to Get Pending Answers', 205),
+  )
   return answers.map(answer => ({
     id: answer.id,
     QuestionId: answer.questionId!,
@@ -125,8 +172,10 @@ export async function GetPendingAnswers(on: Queries = database): Promise<Vehicle
 
 async function DeletePendingVehicleCheckAnswer(answers: readonly VehicleCheckAnswerUpload[]) {
   for (const { id } of answers) {
-    await run(database.deleteFrom('cache_vehiclecheckanswers').where('id', '=', id),
-      failure('DeletePendingVehicleCheckAnswer', `Failed to Delete Pending Answer ID: ${id}`, 205))
+    await run(
+      database.deleteFrom('cache_vehiclecheckanswers').where('id', '=', id),
+      failure('DeletePendingVehicleCheckAnswer', `Failed to Delete Pending Answer ID: ${id}`, 205),
+    )
   }
 }
 

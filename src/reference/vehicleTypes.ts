@@ -8,12 +8,32 @@ import type { StatusReason, VehicleType } from '@/server/pulls'
 
 /** What each type of vehicle asks of a wheel position, by column: 0 must be given, 1 may be, 2 is not shown. */
 const fields = {
-  Barcode: 'Barcode', Brand: 'Brand', NewOrRemould: 'NewOrRemould', Pattern: 'Pattern', Pressure: 'Pressure', Regrooved: 'Regrooved',
-  SerialNumber: 'SerialNumber', Size: 'Size', ThirtyMinReTorque: 'ThirtyMinReTorque', TorqueTagNumber: 'TorqueTagNumber',
-  TorqueWrenchNumber: 'TorqueWrenchNumber', TorquedTo: 'TorquedTo', TreadDepthInner: 'TreadDepthInner',
-  TreadDepthMiddle: 'TreadDepthMiddle', TreadDepthOuter: 'TreadDepthOuter', WheelRemoved: 'WheelRemoved', DamageSize: 'DamageSize',
-  DamageReason: 'DamageReason', TyreCondition: 'TyreCondition', TyreServiceable: 'TyreServiceable', loadIndex: 'Load',
-  speedRating: 'Speed', dotCode: 'DotNo', plyRating: 'PlyRating', pressureAfter: 'PressureAfter', RepairType: 'RepairType',
+  Barcode: 'Barcode',
+  Brand: 'Brand',
+  NewOrRemould: 'NewOrRemould',
+  Pattern: 'Pattern',
+  Pressure: 'Pressure',
+  Regrooved: 'Regrooved',
+  SerialNumber: 'SerialNumber',
+  Size: 'Size',
+  ThirtyMinReTorque: 'ThirtyMinReTorque',
+  TorqueTagNumber: 'TorqueTagNumber',
+  TorqueWrenchNumber: 'TorqueWrenchNumber',
+  TorquedTo: 'TorquedTo',
+  TreadDepthInner: 'TreadDepthInner',
+  TreadDepthMiddle: 'TreadDepthMiddle',
+  TreadDepthOuter: 'TreadDepthOuter',
+  WheelRemoved: 'WheelRemoved',
+  DamageSize: 'DamageSize',
+  DamageReason: 'DamageReason',
+  TyreCondition: 'TyreCondition',
+  TyreServiceable: 'TyreServiceable',
+  loadIndex: 'Load',
+  speedRating: 'Speed',
+  dotCode: 'DotNo',
+  plyRating: 'PlyRating',
+  pressureAfter: 'PressureAfter',
+  RepairType: 'RepairType',
 } as const
 
 export const StoreVehicleTypes = wholeWriter({
@@ -21,7 +41,9 @@ export const StoreVehicleTypes = wholeWriter({
   table: 'cache_vehicletypes',
   columns: ['vehicleTypeId', 'vehicleTypeName', ...(Object.keys(fields) as (keyof typeof fields)[])],
   row: (type: VehicleType) => [
-    id(type.VehicleTypeId), words(type.VehicleTypeName), ...Object.values(fields).map(field => type[field] ?? null),
+    id(type.VehicleTypeId),
+    words(type.VehicleTypeName),
+    ...Object.values(fields).map(field => type[field] ?? null),
   ],
 })
 
@@ -33,22 +55,48 @@ export const StoreStatusUpdateReasons = wholeWriter({
 })
 
 /** The reasons offered with a fitter status, or null. */
-const reasonReader = (statusTypeId: number, location: string, told: string) => async (on: Queries = database) =>
-  orNull(await allDecoded(on.selectFrom('cache_statusupdatereasons').selectAll().where('statusTypeId', '=', statusTypeId),
-    timedFailure(location, `Failed to get status update reasons for ${told}`)))
+const reasonReader =
+  (statusTypeId: number, location: string, told: string) =>
+  async (on: Queries = database) =>
+    orNull(
+      await allDecoded(
+        on.selectFrom('cache_statusupdatereasons').selectAll().where('statusTypeId', '=', statusTypeId),
+        timedFailure(location, `Failed to get status update reasons for ${told}`),
+      ),
+    )
 
-export const GetStatusUpdateReasons_Eta = reasonReader(JobStatus.EtaToSite, 'GetStatusUpdateReasons_Eta', 'ETA status update')
-export const GetStatusUpdateReasons_ArrivedAtSite =
-  reasonReader(JobStatus.ArrivedOnSite, 'GetStatusUpdateReasons_ArrivedAtSite', 'Arrived At Site status')
-export const GetStatusUpdateReasons_EstCompletion =
-  reasonReader(JobStatus.EstimatedCompletion, 'GetStatusUpdateReasons_EstCompletion', 'Estimated Completion status update')
+export const GetStatusUpdateReasons_Eta = reasonReader(
+  JobStatus.EtaToSite,
+  'GetStatusUpdateReasons_Eta',
+  'ETA status update',
+)
+export const GetStatusUpdateReasons_ArrivedAtSite = reasonReader(
+  JobStatus.ArrivedOnSite,
+  'GetStatusUpdateReasons_ArrivedAtSite',
+  'Arrived At Site status',
+)
+export const GetStatusUpdateReasons_EstCompletion = reasonReader(
+  JobStatus.EstimatedCompletion,
+  'GetStatusUpdateReasons_EstCompletion',
+  'Estimated Completion status update',
+)
 
 export const GetAllVehicleTypes = (on: Queries = database) =>
-  allDecoded(on.selectFrom('cache_vehicletypes').selectAll(), timedFailure('GetAllVehicleTypes', 'Failed to get vehicle types'))
+  allDecoded(
+    on.selectFrom('cache_vehicletypes').selectAll(),
+    timedFailure('GetAllVehicleTypes', 'Failed to get vehicle types'),
+  )
 
 /** The field rules of the job's vehicle type; null where the company uses none or the type is unknown. */
-export async function GetFullVehicleTypeSettings(vehicleType: { vehicleTypeId: Id } | null, vehicleTypesEnabled: boolean, on: Queries = database) {
+export async function GetFullVehicleTypeSettings(
+  vehicleType: { vehicleTypeId: Id } | null,
+  vehicleTypesEnabled: boolean,
+  on: Queries = database,
+) {
   if (!vehicleTypesEnabled || !vehicleType) return null
-  const type = on.selectFrom('cache_vehicletypes').selectAll().where('vehicleTypeId', '=', wholeNumber(vehicleType.vehicleTypeId))
+  const type = on
+    .selectFrom('cache_vehicletypes')
+    .selectAll()
+    .where('vehicleTypeId', '=', wholeNumber(vehicleType.vehicleTypeId))
   return oneDecoded(type, timedFailure('GetFullVehicleTypeSettings', 'Failed to get vehicle type'))
 }

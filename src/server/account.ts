@@ -3,40 +3,48 @@ import { endpoint, recordOf } from './endpoint'
 import { CallFailed } from './failures'
 
 /** Gives the session's token. A refusal rejects with its status and text, and the screen stays. */
-export const AuthenticateLogin = endpoint<string, [userName: string, password: string, deviceUUID: string, appVersion: string]>(
-  '/TabletAPI/KorvelTabletLogin_WithLocking',
-  null,
-  {
-    form: 'form',
-    token: null,
-    fields: (userName, password, deviceUUID, appVersion) => ({ userName, password, deviceUUID, appVersion }),
-  },
-)
+export const AuthenticateLogin = endpoint<
+  string,
+  [userName: string, password: string, deviceUUID: string, appVersion: string]
+>('/TabletAPI/KorvelTabletLogin_WithLocking', null, {
+  form: 'form',
+  token: null,
+  fields: (userName, password, deviceUUID, appVersion) => ({ userName, password, deviceUUID, appVersion }),
+})
 
 export const LogOutKorvelUser = endpoint<unknown, [token: string]>('/TabletAPI/KorvelTabletUserLogout', null, {
   token: null,
   fields: token => ({ token }),
 })
 
-export const LoadUserDetails = endpoint<{ FirstName: string | null; LastName: string | null; CompanyId: number } | null>(
-  '/TabletAPI/GetUserDetails_WithToken',
-  ['index', 'LoadUserDetails'],
-)
+export const LoadUserDetails = endpoint<{
+  FirstName: string | null
+  LastName: string | null
+  CompanyId: number
+} | null>('/TabletAPI/GetUserDetails_WithToken', ['index', 'LoadUserDetails'])
 
-export const GetCompanySettings = endpoint<CompanySettings>('/TabletAPI/GetCompanySettings', ['apicommon', 'GetCompanySettings'], {
-  take: recordOf<CompanySettings>,
-})
-
-const updatePassword = endpoint<unknown, [token: string, oldPassword: string, newPassword: string, newPasswordConfirmation: string]>(
-  '/TabletAPI/UpdateUserPassword',
-  ['apicommon', 'UpdateUserPasword'],
+export const GetCompanySettings = endpoint<CompanySettings>(
+  '/TabletAPI/GetCompanySettings',
+  ['apicommon', 'GetCompanySettings'],
   {
-    form: 'form',
-    token: null,
-    answer: 'marked',
-    fields: (token, oldPassword, newPassword, newPasswordConfirmation) => ({ token, oldPassword, newPassword, newPasswordConfirmation }),
+    take: recordOf<CompanySettings>,
   },
 )
+
+const updatePassword = endpoint<
+  unknown,
+  [token: string, oldPassword: string, newPassword: string, newPasswordConfirmation: string]
+>('/TabletAPI/UpdateUserPassword', ['apicommon', 'UpdateUserPasword'], {
+  form: 'form',
+  token: null,
+  answer: 'marked',
+  fields: (token, oldPassword, newPassword, newPasswordConfirmation) => ({
+    token,
+    oldPassword,
+    newPassword,
+    newPasswordConfirmation,
+  }),
+})
 
 /** What the server says of the refusal, to be shown. */
 export class PasswordRefused extends Error {}

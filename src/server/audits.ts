@@ -20,15 +20,18 @@ const initiate = endpoint<NewJobReply | 0, [job: NewJob, locationId: Field]>(
   { fields: (job, locationId) => newJobFields(job, { InspectionLocationId: locationId }) },
 )
 
-export const InitiateTabletFleetAudit = async (job: NewJob, locationId: Field) => linkToParent(await initiate(job, locationId), job)
+export const InitiateTabletFleetAudit = async (job: NewJob, locationId: Field) =>
+  linkToParent(await initiate(job, locationId), job)
 
 const audits = <Answer>(location: string, take: (jobs: FleetAuditJobRecord[]) => Answer) =>
   endpoint<Answer>('/TabletAPI/GetAllFleetAuditJobs_ForFitter', ['apicommon', location], {
     take: (jobs: FleetAuditJobRecord[]) => take(listOf(jobs)),
   })
 
-export const withParents = (all: FleetAuditJobRecord[]): Audits =>
-  ({ all, parents: all.filter(({ jobTypeId }) => Number(jobTypeId) === JobType.FleetAudit) })
+export const withParents = (all: FleetAuditJobRecord[]): Audits => ({
+  all,
+  parents: all.filter(({ jobTypeId }) => Number(jobTypeId) === JobType.FleetAudit),
+})
 
 const inStatus = (jobs: FleetAuditJobRecord[], status: number) =>
   withParents(jobs.filter(({ jobStatusId }) => Number(jobStatusId) === status))
@@ -40,7 +43,7 @@ export const GetKorvelPausedFleetAuditJobs = audits('GetAllFleetInspectionJobs',
 export const GetAllFleetAudits = audits('GetAllFleetAudits', jobs => jobs)
 export const GetAllFleetAuditsToDo = audits('GetAllFleetAuditsToDo', jobs => inStatus(jobs, JobStatus.ToDo))
 
-export const GetAllFleetAuditJobs_Count = endpoint<number>(
-  '/KorvelAPI/GetAllFleetAuditJobs_COUNT',
-  ['apicommon', 'GetAllFleetAuditJobs_COUNT'],
-)
+export const GetAllFleetAuditJobs_Count = endpoint<number>('/KorvelAPI/GetAllFleetAuditJobs_COUNT', [
+  'apicommon',
+  'GetAllFleetAuditJobs_COUNT',
+])

@@ -19,7 +19,9 @@ beforeEach(() => useBackOffice())
 test('a server that answers, whatever it says', async () => {
   await control('answers', { path, body: null })
   expect(await CheckConnectionToServer()).toMatchObject({ quality: 'ok' })
-  expect(await control('requests')).toMatchObject([{ method: 'GET', path, query: { token: session.get('sessiontoken') } }])
+  expect(await control('requests')).toMatchObject([
+    { method: 'GET', path, query: { token: session.get('sessiontoken') } },
+  ])
   expect(await log()).toEqual([])
 })
 
@@ -46,7 +48,12 @@ test('a step waits for a silent server once, and no more until it has answered a
   await control('answers', { path, delay: 60_000, times: 2 })
   const first = isServerThere()
   await vi.advanceTimersByTimeAsync(10_000)
-  expect([await first, await isServerThere(), await isServerThere(), await heartbeats()]).toEqual([false, false, false, 2])
+  expect([await first, await isServerThere(), await isServerThere(), await heartbeats()]).toEqual([
+    false,
+    false,
+    false,
+    2,
+  ])
 
   // Who needs the server has it asked all the same.
   expect([await findServer(), await isServerThere()]).toEqual([true, true])
@@ -55,7 +62,9 @@ test('a step waits for a silent server once, and no more until it has answered a
 
 test('a time-out is not logged', async () => {
   await control('answers', { path, delay: 200 })
-  await expect(callServer({ path, timeout: 20 }, 'common', 'here')).rejects.toMatchObject({ request: { kind: 'timeout', status: 0 } })
+  await expect(callServer({ path, timeout: 20 }, 'common', 'here')).rejects.toMatchObject({
+    request: { kind: 'timeout', status: 0 },
+  })
   expect(await log()).toEqual([])
 })
 
@@ -81,7 +90,9 @@ test('an answer that does not read as JSON is a failure, and the log holds no to
 })
 
 test('an answer that breaks off counts as none', async () => {
-  const body = new ReadableStream({ start: stream => (stream.enqueue(new Uint8Array(3)), stream.error(new TypeError('network'))) })
+  const body = new ReadableStream({
+    start: stream => (stream.enqueue(new Uint8Array(3)), stream.error(new TypeError('network'))),
+  })
   vi.stubGlobal('fetch', async () => new Response(body, { status: 200 }))
   await expect(callServer({ path }, 'common', 'here')).rejects.toMatchObject({ status: 0 })
 })
@@ -92,9 +103,14 @@ test('a rejected session is told once and leads to the sign-in screen, even if n
   const visit = page.value.visit
   const calls = [CheckConnectionToServer(), CheckConnectionToServer()]
   const ended = Promise.allSettled(calls)
-  await vi.waitFor(() => expect(prompts.map(prompt => 'text' in prompt && prompt.text)).toContain('Invalid Session Token - logging out...'))
+  await vi.waitFor(() =>
+    expect(prompts.map(prompt => 'text' in prompt && prompt.text)).toContain('Invalid Session Token - logging out...'),
+  )
   for (const prompt of [...prompts]) if (prompt.kind === 'alert') prompt.answer()
-  expect((await ended).map(call => call.status === 'rejected' && call.reason instanceof SignedOut)).toEqual([true, true])
+  expect((await ended).map(call => call.status === 'rejected' && call.reason instanceof SignedOut)).toEqual([
+    true,
+    true,
+  ])
   expect(page.value).toEqual({ screen: 'index', visit: visit + 1 })
 })
 
@@ -112,8 +128,14 @@ test('what can not be sent is no missing connection', async () => {
 })
 
 test.each([
-  ['query', { method: 'GET', query: { token: 'T', when: '1970-01-01T00:00:00.000Z', none: '', flag: 'false', text: 'a b+ü' } }],
-  ['form', { method: 'POST', body: { token: 'T', when: '1970-01-01T00:00:00.000Z', none: '', flag: 'false', text: 'a b+ü' } }],
+  [
+    'query',
+    { method: 'GET', query: { token: 'T', when: '1970-01-01T00:00:00.000Z', none: '', flag: 'false', text: 'a b+ü' } },
+  ],
+  [
+    'form',
+    { method: 'POST', body: { token: 'T', when: '1970-01-01T00:00:00.000Z', none: '', flag: 'false', text: 'a b+ü' } },
+  ],
 ] as const)('fields of a %s', async (form, asked) => {
   session.set('sessiontoken', 'T')
   const fields = { when: new Date(0), none: null, flag: false, text: 'a b+ü' }
@@ -122,9 +144,24 @@ test.each([
 })
 
 test.each([
-  [{ form: 'json', body: { answers: [1] } }, { query: {}, body: { token: 'T', answers: [1] } }],
-  [{ form: 'address', body: [1] }, { query: { token: 'T' }, body: [1] }],
-  [{ form: 'multipart', parts: [['id[]', '1'], ['id[]', '2']] }, { query: {}, body: { token: 'T', 'id[]': ['1', '2'] } }],
+  [
+    { form: 'json', body: { answers: [1] } },
+    { query: {}, body: { token: 'T', answers: [1] } },
+  ],
+  [
+    { form: 'address', body: [1] },
+    { query: { token: 'T' }, body: [1] },
+  ],
+  [
+    {
+      form: 'multipart',
+      parts: [
+        ['id[]', '1'],
+        ['id[]', '2'],
+      ],
+    },
+    { query: {}, body: { token: 'T', 'id[]': ['1', '2'] } },
+  ],
   [{ token: null }, { query: {} }],
 ] as const)('%j', async (call, asked) => {
   session.set('sessiontoken', 'T')

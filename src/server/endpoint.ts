@@ -14,7 +14,9 @@ export type Names = readonly [file: string, location: string]
  */
 export const endpoint =
   <Answer, Values extends unknown[] = []>(
-    path: string, names: Names | ((...values: Values) => Names) | null, { fields, ...form }: Details<Values, Answer> = {},
+    path: string,
+    names: Names | ((...values: Values) => Names) | null,
+    { fields, ...form }: Details<Values, Answer> = {},
   ) =>
   async (...values: Values): Promise<Answer> => {
     const call = { path, fields: fields?.(...values), ...form }

@@ -4,9 +4,22 @@ import { rows } from '~test/database'
 import { progress } from '@/database/progress'
 import { device, session } from '@/device/stores'
 import { AuthenticateLogin, LogOutKorvelUser, PasswordRefused, UpdateUserPasword } from './account'
-import { GetAllFleetAudits, GetAllFleetAuditsToDo, GetKorvelPausedFleetAuditJobs, InitiateTabletFleetAudit } from './audits'
+import {
+  GetAllFleetAudits,
+  GetAllFleetAuditsToDo,
+  GetKorvelPausedFleetAuditJobs,
+  InitiateTabletFleetAudit,
+} from './audits'
 import { CallFailed, NoList } from './failures'
-import { CheckJobAllocation, GetNumberOfJobsOnHold, InitiateTabletJob, LoadJobPhotos_ForJobId, LoadJobsOnHold, LoadJobsToDo, type NewJob } from './jobs'
+import {
+  CheckJobAllocation,
+  GetNumberOfJobsOnHold,
+  InitiateTabletJob,
+  LoadJobPhotos_ForJobId,
+  LoadJobsOnHold,
+  LoadJobsToDo,
+  type NewJob,
+} from './jobs'
 import { SendNewVehicleDetails } from './newVehicles'
 import * as pulls from './pulls'
 import { BatchStatusUpdate_RecievedByTablet, PushStatusUpdate } from './statusUpdates'
@@ -19,9 +32,14 @@ const log = () => rows('select description, errorcode, iserror from log')
 test('signing in, refusals, and signing out on the server', async () => {
   const token = await AuthenticateLogin('sam.hartley', 'tyres', 'D1', '3.5.13.0')
   expect(JSON.parse(atob(token.split('.')[1]!))).toEqual({ userId: 1 })
-  expect(await asked()).toMatchObject([{ method: 'POST', body: { userName: 'sam.hartley', password: 'tyres', deviceUUID: 'D1', appVersion: '3.5.13.0' } }])
+  expect(await asked()).toMatchObject([
+    { method: 'POST', body: { userName: 'sam.hartley', password: 'tyres', deviceUUID: 'D1', appVersion: '3.5.13.0' } },
+  ])
   await expect(AuthenticateLogin('sam.hartley', 'no', 'D1', '')).rejects.toMatchObject({ status: 401 })
-  await expect(AuthenticateLogin('sam.hartley', 'tyres', 'D2', '')).rejects.toMatchObject({ status: 409, request: { responseText: 'D1' } })
+  await expect(AuthenticateLogin('sam.hartley', 'tyres', 'D2', '')).rejects.toMatchObject({
+    status: 409,
+    request: { responseText: 'D1' },
+  })
   await LogOutKorvelUser(token)
   await AuthenticateLogin('sam.hartley', 'tyres', 'D2', '')
   expect(await log()).toEqual([])
@@ -57,7 +75,15 @@ test('an answer that is no list is a failure, no value is no list, and the own c
   expect((await pulls.CacheDataPull_AccessibleCompanies()).map(({ companyId }) => companyId)).toEqual([4, 5, 6])
 })
 
-const job: NewJob = { jobTypeId: 5, location: 'Yard', fleetId: 100, vehicleId: 10_001, startedDate: '2026-12-22T08:00:00.000Z', jobCompositeId: 'D_1_x', parentjobid: '50004' }
+const job: NewJob = {
+  jobTypeId: 5,
+  location: 'Yard',
+  fleetId: 100,
+  vehicleId: 10_001,
+  startedDate: '2026-12-22T08:00:00.000Z',
+  jobCompositeId: 'D_1_x',
+  parentjobid: '50004',
+}
 
 test('a job made on the device becomes one of the server, once, and is linked to its audit', async () => {
   device.set('app_version', '3.5.13.0')
@@ -66,13 +92,26 @@ test('a job made on the device becomes one of the server, once, and is linked to
   const again = await InitiateTabletJob({ ...job, jobTypeId: 1 })
   expect(again).toEqual(reply)
   const requests = await asked()
-  expect(requests.map(({ path }) => path.split('/').at(-1))).toEqual(['InitiateTabletJob', 'SetParentJobId', 'InitiateTabletJob'])
+  expect(requests.map(({ path }) => path.split('/').at(-1))).toEqual([
+    'InitiateTabletJob',
+    'SetParentJobId',
+    'InitiateTabletJob',
+  ])
   expect(Object.keys(requests[0]!.query)).toEqual([
-    'jobTypeId', 'location', 'fleetId', 'vehicleId', 'startedDate', 'jobCompositeId', 'transactionCount', 'tabletVersionNumberAtInitiation',
+    'jobTypeId',
+    'location',
+    'fleetId',
+    'vehicleId',
+    'startedDate',
+    'jobCompositeId',
+    'transactionCount',
+    'tabletVersionNumberAtInitiation',
   ])
   expect(requests[1]!.query).toEqual({ jobId: String(reply.KorvelUniqueJobId), parentJobId: '50004' })
   const [[details]] = (await rows('select details from log')) as [[string]]
-  expect(details).toMatch(/^%22Time Stamp = .*\| Details = Job Type ID: 5 \| Location: Yard .* \| Transaction Count: 12\.%22$/)
+  expect(details).toMatch(
+    /^%22Time Stamp = .*\| Details = Job Type ID: 5 \| Location: Yard .* \| Transaction Count: 12\.%22$/,
+  )
 })
 
 test('a link that fails does not undo the job; a failed job says its status', async () => {
@@ -80,7 +119,10 @@ test('a link that fails does not undo the job; a failed job says its status', as
   expect(await InitiateTabletFleetAudit(job, 3)).toHaveProperty('KorvelUniqueJobId')
   await control('answers', { path: '/TabletAPI/InitiateTabletJob', status: 417, body: 'No' })
   await expect(InitiateTabletJob(job)).rejects.toMatchObject({ status: 417 })
-  expect((await log()).slice(-2)).toEqual([['Initiation of Job FAILED', 0, 'false'], ['error', 417, 'true']])
+  expect((await log()).slice(-2)).toEqual([
+    ['Initiation of Job FAILED', 0, 'false'],
+    ['error', 417, 'true'],
+  ])
 })
 
 test('an audit that the server does not know yet is not linked', async () => {
@@ -108,8 +150,13 @@ test('the lists of jobs', async () => {
   expect(await LoadJobPhotos_ForJobId(50_001)).toEqual([])
 })
 
-test('the fitter\'s audits by status', async () => {
-  const list = [[1, 9, 4], [2, 9, 5], [3, 1, 4], [4, 4, 5]].map(([jobId, jobStatusId, jobTypeId]) => ({ jobId, jobStatusId, jobTypeId }))
+test("the fitter's audits by status", async () => {
+  const list = [
+    [1, 9, 4],
+    [2, 9, 5],
+    [3, 1, 4],
+    [4, 4, 5],
+  ].map(([jobId, jobStatusId, jobTypeId]) => ({ jobId, jobStatusId, jobTypeId }))
   await answers('/TabletAPI/GetAllFleetAuditJobs_ForFitter', list)
   const ids = (jobs: { jobId: number }[]) => jobs.map(({ jobId }) => jobId)
   const { paused, toDo } = await GetKorvelPausedFleetAuditJobs()
@@ -119,10 +166,22 @@ test('the fitter\'s audits by status', async () => {
 })
 
 test.each([
-  [{ statusId: 25, eta: '2026-12-22T10:00' }, { eta: '2026-12-22T10:00', etaToSite: '' }],
-  [{ statusId: '23', eta: '2026-12-22T10:00' }, { eta: '', etaToSite: '2026-12-22T10:00' }],
-  [{ statusId: 4, eta: 'x', comments: 'null' }, { eta: '', etaToSite: '', comments: '' }],
-  [{ statusId: 6, comments: 'NULL', rejectionTypeId: 0, rejectionid: 7 }, { comments: 'NULL', rejectionTypeId: '7' }],
+  [
+    { statusId: 25, eta: '2026-12-22T10:00' },
+    { eta: '2026-12-22T10:00', etaToSite: '' },
+  ],
+  [
+    { statusId: '23', eta: '2026-12-22T10:00' },
+    { eta: '', etaToSite: '2026-12-22T10:00' },
+  ],
+  [
+    { statusId: 4, eta: 'x', comments: 'null' },
+    { eta: '', etaToSite: '', comments: '' },
+  ],
+  [
+    { statusId: 6, comments: 'NULL', rejectionTypeId: 0, rejectionid: 7 },
+    { comments: 'NULL', rejectionTypeId: '7' },
+  ],
 ])('the status update %j', async (update, sent) => {
   await PushStatusUpdate({ jobId: 50_001, createdDate: 0, ...update })
   const { body } = (await asked())[0]!
@@ -167,15 +226,24 @@ test('a new vehicle goes to the server in plain words, and is known by the id th
   session.set('currentPage', 'changevehicle')
   const vehicle = { vrm: 'O%27N 1', fleetId: 100, fleetNumber: '', isTrailer: true, make: ' Strand' }
   expect(await SendNewVehicleDetails(vehicle)).toBe(10_200)
-  expect((await asked()).at(-1)).toMatchObject({ method: 'GET', query: { vrm: "O'N 1", fleetId: '100', fleetNumber: '', isTrailer: 'true', make: ' Strand' } })
+  expect((await asked()).at(-1)).toMatchObject({
+    method: 'GET',
+    query: { vrm: "O'N 1", fleetId: '100', fleetNumber: '', isTrailer: 'true', make: ' Strand' },
+  })
   await answers('/TabletAPI/CreateVehicle', '', '12', 'none', 0)
-  expect([await SendNewVehicleDetails(vehicle), await SendNewVehicleDetails(vehicle), await SendNewVehicleDetails(vehicle)]).toEqual([0, 12, 0])
+  expect([
+    await SendNewVehicleDetails(vehicle),
+    await SendNewVehicleDetails(vehicle),
+    await SendNewVehicleDetails(vehicle),
+  ]).toEqual([0, 12, 0])
   await control('answers', { path: '/TabletAPI/CreateVehicle', status: 500 })
   await rows('delete from log')
   await expect(SendNewVehicleDetails(vehicle)).rejects.toThrow(CallFailed)
-  expect((await log()).map(([description, ...told]) => [String(description).replace(/Ping: .*/, ''), ...told])).toEqual([
-    ['Creating new vehicle. Current page: changevehicle| Connection Quality: ok| ', 0, 'false'],
-    ['Vehicle Creation Failed. Current page: changevehicle', 0, 'false'],
-    ['error', 500, 'true'],
-  ])
+  expect((await log()).map(([description, ...told]) => [String(description).replace(/Ping: .*/, ''), ...told])).toEqual(
+    [
+      ['Creating new vehicle. Current page: changevehicle| Connection Quality: ok| ', 0, 'false'],
+      ['Vehicle Creation Failed. Current page: changevehicle', 0, 'false'],
+      ['error', 500, 'true'],
+    ],
+  )
 })

@@ -18,7 +18,10 @@ export const isNobody = (status: number) => [0, 502, 503, 504].includes(status)
 
 /** The server did not answer, or not as it should. */
 export class CallFailed extends Reported {
-  constructor(readonly request: FailedRequest, cause?: unknown) {
+  constructor(
+    readonly request: FailedRequest,
+    cause?: unknown,
+  ) {
     super(`The server answered ${request.status} ${request.statusText}`.trim(), false, cause)
   }
   get status() {
@@ -67,7 +70,14 @@ export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer |
 let calls = 0
 
 export function foundServer() {
-  if (calls > 1) void logInfo({ file: 'common', location: 'foundServer', isApiCall: true, description: 'The server is back', details: `Calls without an answer: ${calls}` })
+  if (calls > 1)
+    void logInfo({
+      file: 'common',
+      location: 'foundServer',
+      isApiCall: true,
+      description: 'The server is back',
+      details: `Calls without an answer: ${calls}`,
+    })
   calls = 0
 }
 

@@ -17,15 +17,23 @@ interface JobListRecord {
 
 /** A job that waits for the fitter, accepted or not. */
 export interface AvailableJobRecord extends JobListRecord {
-  companyJobId: number | null; vehicleId: number | null; location: string | null
-  driverName: string | null; driverTelephone: string | null; additionalDetails: string | null
+  companyJobId: number | null
+  vehicleId: number | null
+  location: string | null
+  driverName: string | null
+  driverTelephone: string | null
+  additionalDetails: string | null
   scheduledDate: string | null
   /** In local time. */
-  vehicleAvailableStart: string | null; vehicleAvailableEnd: string | null
+  vehicleAvailableStart: string | null
+  vehicleAvailableEnd: string | null
 }
 
 interface OnHoldJobRecord extends JobListRecord {
-  companyJobId?: number | null; fleetName: string | null; vehicleVRM: string | null; lastModifiedDate: string | null
+  companyJobId?: number | null
+  fleetName: string | null
+  vehicleVRM: string | null
+  lastModifiedDate: string | null
 }
 
 /** The server has a first day of all days for what has no date: a time before 1970 is none, also where it is stored. */
@@ -41,21 +49,43 @@ export function serverTime(date: string | null | undefined): number | null {
 
 /** A whole job. Dates are ISO texts. */
 export interface ServerJobRecord extends JobListRecord {
-  companyJobId: number | null; fleetId: number; fleetName: string | null; vehicleId: number; vehicleVRM: string | null
-  recordedDistanceCovered: number | null; mileageNotAvailable: boolean; location: string | null
-  driverName: string | null; driverTelephone: string | null
-  scheduledDate: string | null; lastModifiedDate: string | null; startedDate: string | Date | null; TabletInitiatedJob: boolean
-  rates_DayRate: boolean; rates_NightRate: boolean; rates_AdminFree: boolean; rates_SiteCharge: boolean
-  orderNumber: string | null; thirdPartyReference: string | null; externalJobId: string | null; additionalDetails: string | null
-  signature_FitterName: string | null; signatureImage_Fitter: string | null
-  signature_DriverName: string | null; signatureImage_Driver: string | null; signature_DriverNotAvailable: boolean
-  signature_CustomerRole: string | null; signature_Timestamp: string | null; certifiedGoods: boolean
+  companyJobId: number | null
+  fleetId: number
+  fleetName: string | null
+  vehicleId: number
+  vehicleVRM: string | null
+  recordedDistanceCovered: number | null
+  mileageNotAvailable: boolean
+  location: string | null
+  driverName: string | null
+  driverTelephone: string | null
+  scheduledDate: string | null
+  lastModifiedDate: string | null
+  startedDate: string | Date | null
+  TabletInitiatedJob: boolean
+  rates_DayRate: boolean
+  rates_NightRate: boolean
+  rates_AdminFree: boolean
+  rates_SiteCharge: boolean
+  orderNumber: string | null
+  thirdPartyReference: string | null
+  externalJobId: string | null
+  additionalDetails: string | null
+  signature_FitterName: string | null
+  signatureImage_Fitter: string | null
+  signature_DriverName: string | null
+  signatureImage_Driver: string | null
+  signature_DriverNotAvailable: boolean
+  signature_CustomerRole: string | null
+  signature_Timestamp: string | null
+  certifiedGoods: boolean
   /** -1 where there is none. */
   InspectionLocationId: number | null
   /** 0 where there is none. */
   referralParentJobId: number | null
   TyreReport: boolean
-  torqueTagNumber: string | null; torqueWrenchNumber: string | null
+  torqueTagNumber: string | null
+  torqueWrenchNumber: string | null
   workItemList: ServerWorkItemRecord[] | null
 }
 
@@ -63,19 +93,43 @@ export interface ServerWorkItemRecord {
   WorkItemId: number
   /** 0 for the first item of a wheel. */
   ParentWorkItemId: number | null
-  IsParent: boolean; WorkItemTypeId: number; JobId: number; WheelPosition: string | null; SwapFromPosition: string | null
+  IsParent: boolean
+  WorkItemTypeId: number
+  JobId: number
+  WheelPosition: string | null
+  SwapFromPosition: string | null
   /** What its ids stand for. */
   WorkItemType_Display: string | null
-  TyreSize_Display: string | null; TyreBrand_Display: string | null; TyrePattern_Display: string | null
+  TyreSize_Display: string | null
+  TyreBrand_Display: string | null
+  TyrePattern_Display: string | null
   /** The reason's text. */
   TyreRemovalReason: string | null
-  AdditionalTyreRemovalReasons: string | null; OtherTyreRemovalReason: string | null
-  TyreBrandId: number | null; TyrePatternId: number | null; TyreSizeId: number | null; IsNew: boolean; IsRemould: boolean
-  LoadSpeedIndex: string | null; SpeedRating: string | null; DotCode: string | null; OtcReference: number | null
-  TreadDepth_Outer: number | null; TreadDepth_Middle: number | null; TreadDepth_Inner: number | null
-  TreadDepth_RegroovedTo: number | null; Pressure: number | null; TorquedTo: number | null; Quantity: number | null
-  Barcode: string | null; SerialNumber: string | null; CasingBarcode: string | null; CasingDestinationId: number | null
-  Comments: string | null; WheelRemoved: boolean; NoTyreRemoved: boolean
+  AdditionalTyreRemovalReasons: string | null
+  OtherTyreRemovalReason: string | null
+  TyreBrandId: number | null
+  TyrePatternId: number | null
+  TyreSizeId: number | null
+  IsNew: boolean
+  IsRemould: boolean
+  LoadSpeedIndex: string | null
+  SpeedRating: string | null
+  DotCode: string | null
+  OtcReference: number | null
+  TreadDepth_Outer: number | null
+  TreadDepth_Middle: number | null
+  TreadDepth_Inner: number | null
+  TreadDepth_RegroovedTo: number | null
+  Pressure: number | null
+  TorquedTo: number | null
+  Quantity: number | null
+  Barcode: string | null
+  SerialNumber: string | null
+  CasingBarcode: string | null
+  CasingDestinationId: number | null
+  Comments: string | null
+  WheelRemoved: boolean
+  NoTyreRemoved: boolean
   /** In milliseconds. */
   CompletedDate: number | null
   TabletInitiated: boolean
@@ -107,7 +161,8 @@ export interface NewJob {
 }
 
 const asTexts = (ids: number[] | null) => listOf(ids).map(String)
-const running = (jobs: OnHoldJobRecord[]) => jobs.filter(({ jobTypeId }) => jobTypeId !== JobType.FleetAudit && jobTypeId !== JobType.FleetInspection)
+const running = (jobs: OnHoldJobRecord[]) =>
+  jobs.filter(({ jobTypeId }) => jobTypeId !== JobType.FleetAudit && jobTypeId !== JobType.FleetInspection)
 
 export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
   '/TabletAPI/GetJobDetails_ForJobId',
@@ -151,7 +206,10 @@ export const LoadJobsToDo = endpoint<AvailableJobRecord[]>(
 export const SetParentJobId = endpoint<boolean, [childJobId: Field, parentJobId: Field]>(
   '/KorvelAPI/SetParentJobId',
   ['apicommon', 'SetParentJobId'],
-  { fields: (jobId, parentJobId) => ({ jobId, parentJobId }), take: (answer: unknown) => answer !== false && answer !== 0 && answer !== '' },
+  {
+    fields: (jobId, parentJobId) => ({ jobId, parentJobId }),
+    take: (answer: unknown) => answer !== false && answer !== 0 && answer !== '',
+  },
 )
 
 export const PushCancelJobUpdate = endpoint<unknown, [jobId: Field]>(
@@ -162,7 +220,11 @@ export const PushCancelJobUpdate = endpoint<unknown, [jobId: Field]>(
 
 /** Gives the device's id of each work item by the server's, as JSON in a text. */
 export const CompleteOrPauseJob = (parts: Call['parts']) =>
-  callServer<unknown>({ path: '/TabletAPI/CompleteOrPauseJob', form: 'multipart', parts }, 'backgroundupload', 'PushJob')
+  callServer<unknown>(
+    { path: '/TabletAPI/CompleteOrPauseJob', form: 'multipart', parts },
+    'backgroundupload',
+    'PushJob',
+  )
 
 /** Asks without looking for a connection first. */
 export const isJobAllocated = endpoint<boolean, [jobId: Field]>(
@@ -180,7 +242,10 @@ export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
  * An inspection belongs to its audit. The reply counts even if that could not be told. An audit that the server does not
  * know yet has a temporary id, which is no number. Either way the link is still to be told.
  */
-export async function linkToParent(reply: NewJobReply | 0, { jobTypeId, parentjobid }: NewJob): Promise<NewJobReply | 0> {
+export async function linkToParent(
+  reply: NewJobReply | 0,
+  { jobTypeId, parentjobid }: NewJob,
+): Promise<NewJobReply | 0> {
   if (!reply || jobTypeId !== JobType.FleetInspection) return reply
   try {
     if (isServerId(parentjobid) && (await SetParentJobId(reply.KorvelUniqueJobId, parentjobid))) return reply
@@ -199,8 +264,17 @@ const tell = (description: string, details: string) =>
   })
 
 /** What the server is told of a new job, with what its kind adds. */
-export const newJobFields = ({ jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId }: NewJob, added: Fields): Fields => ({
-  jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId, ...added,
+export const newJobFields = (
+  { jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId }: NewJob,
+  added: Fields,
+): Fields => ({
+  jobTypeId,
+  location,
+  fleetId,
+  vehicleId,
+  startedDate,
+  jobCompositeId,
+  ...added,
   tabletVersionNumberAtInitiation: device.get('app_version'),
 })
 
@@ -219,11 +293,19 @@ const initiate = endpoint<NewJobReply | 0, [job: NewJob, transactionCount: Field
 /** Has the server create a job that was made on the device; 0 where it did not. */
 export async function InitiateTabletJob(job: NewJob, transactionCount: Field = null): Promise<NewJobReply | 0> {
   const told: [string, unknown][] = [
-    ['Job Type ID', job.jobTypeId], ['Location', job.location], ['Fleet ID', job.fleetId], ['Vehicle ID', job.vehicleId],
-    ['Started Date', job.startedDate], ['Job Composite ID', job.jobCompositeId], ['Parent Job ID', job.parentjobid],
+    ['Job Type ID', job.jobTypeId],
+    ['Location', job.location],
+    ['Fleet ID', job.fleetId],
+    ['Vehicle ID', job.vehicleId],
+    ['Started Date', job.startedDate],
+    ['Job Composite ID', job.jobCompositeId],
+    ['Parent Job ID', job.parentjobid],
     ['Transaction Count', transactionCount],
   ]
-  await tell('Attempting to initiate tablet job.', `${told.map(([label, value]) => `${label}: ${String(value)}`).join(' | ')}.`)
+  await tell(
+    'Attempting to initiate tablet job.',
+    `${told.map(([label, value]) => `${label}: ${String(value)}`).join(' | ')}.`,
+  )
   const reply = await initiate(job, transactionCount)
   await tell('Initiation of Tablet Job succeeded', `Data: ${JSON.stringify(reply)}`)
   return linkToParent(reply, job)

@@ -43,7 +43,11 @@ export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(
 
 /** True when the server took the answers. */
 export const PostVehicleCheckAnswers = (answers: readonly VehicleCheckAnswerUpload[]) =>
-  callServer<boolean>({ path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } }, 'apicommon', 'PostVehicleCheckAnswers')
+  callServer<boolean>(
+    { path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } },
+    'apicommon',
+    'PostVehicleCheckAnswers',
+  )
 
 export const SendRiskAssessmentAnswers = (answers: readonly RiskAssessmentAnswer[]) =>
   callServer<string>(

@@ -25,7 +25,18 @@ const push = endpoint<unknown, [update: StatusUpdateRecord]>(
   ['backgroundupload', 'PushStatusUpdate'],
   {
     form: 'form',
-    fields: ({ jobId, statusId, comments, depotId, createdDate, eta, reasonId, rejectionTypeId, rejectionid, appVersion }) => {
+    fields: ({
+      jobId,
+      statusId,
+      comments,
+      depotId,
+      createdDate,
+      eta,
+      reasonId,
+      rejectionTypeId,
+      rejectionid,
+      appVersion,
+    }) => {
       const status = wholeNumber(statusId)
       return {
         jobId,

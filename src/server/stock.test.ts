@@ -24,11 +24,24 @@ test('the van that has signed in is kept; a refusal, or an answer that names non
 })
 
 test.each([
-  ['GetAllItemsByContainer', () => stock.GetAllItemsByContainer('VAN 12'),
-    { depotId: '12', containerName: 'VAN 12' }, 'GetAllItemsByContainer'],
-  ['GetAllItemsByContainer', () => stock.GetAllItemsByContainerAndDepot('R1', '14'),
-    { depotId: '14', containerName: 'R1' }, 'GetAllItemsByContainer'],
-  ['GetItemsByContainer', () => stock.GetItemsByContainer('R1', 14), { depotId: '14', containerName: 'R1' }, 'GetItemsByContainer'],
+  [
+    'GetAllItemsByContainer',
+    () => stock.GetAllItemsByContainer('VAN 12'),
+    { depotId: '12', containerName: 'VAN 12' },
+    'GetAllItemsByContainer',
+  ],
+  [
+    'GetAllItemsByContainer',
+    () => stock.GetAllItemsByContainerAndDepot('R1', '14'),
+    { depotId: '14', containerName: 'R1' },
+    'GetAllItemsByContainer',
+  ],
+  [
+    'GetItemsByContainer',
+    () => stock.GetItemsByContainer('R1', 14),
+    { depotId: '14', containerName: 'R1' },
+    'GetItemsByContainer',
+  ],
   ['GetAddOnItems', stock.GetAncillaryStockItemsFromWms, {}, null],
   ['GetCasingSizes', stock.GetWmsCasingStockIds, {}, 'GetWmsCasingStockIds'],
   ['GetCasingDestinationIds', stock.GetWmsCasingDestinations, {}, 'GetWmsCasingDestinations'],
@@ -42,7 +55,14 @@ test.each([
   await expect(get()).rejects.toThrow(CallFailed)
   await control('answers', { path, status: 500 })
   await expect(get()).rejects.toMatchObject({ status: 500 })
-  expect((await log()).filter(([, code]) => code !== 0)).toEqual(location ? [[location, 200], [location, 500]] : [])
+  expect((await log()).filter(([, code]) => code !== 0)).toEqual(
+    location
+      ? [
+          [location, 200],
+          [location, 500],
+        ]
+      : [],
+  )
 })
 
 test('no value is no stock of the van; of a short list it leaves the stored one', async () => {
@@ -52,7 +72,7 @@ test('no value is no stock of the van; of a short list it leaves the stored one'
   await expect(stock.GetAncillaryStockItemsFromWms()).rejects.toThrow(NoList)
 })
 
-test('the van\'s transaction count, where no value is not 0', async () => {
+test("the van's transaction count, where no value is not 0", async () => {
   device.set('currentWmsVehicleId', '31')
   await answers('/LiveStockAPI/GetVehicleTransactionCount', 0, 41, null, '')
   expect([await stock.GetVehicleTransactionCount(), await stock.GetVehicleTransactionCount()]).toEqual([0, 41])
@@ -62,7 +82,8 @@ test('the van\'s transaction count, where no value is not 0', async () => {
 })
 
 test.each([
-  ['ContainerExists', () => stock.CheckContainerExists('R1', 14)], ['IsWmsAcceptanceSet', () => stock.IsWmsAcceptanceSet('50001')],
+  ['ContainerExists', () => stock.CheckContainerExists('R1', 14)],
+  ['IsWmsAcceptanceSet', () => stock.IsWmsAcceptanceSet('50001')],
 ])('%s is answered by yes or no; all else is no answer', async (name, ask) => {
   await answers(`/LiveStockAPI/${name}`, true, 'false', 'True', null, '')
   expect([await ask(), await ask(), await ask()]).toEqual([true, false, true])

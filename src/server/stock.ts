@@ -7,10 +7,16 @@ import type { Call, Field } from './transport'
 
 /** One item in a container of the warehouse. */
 export interface WarehouseItem {
-  ItemId: number; UniqueId: number; StockId: number
-  StockCode: string | null; StockLongDescription: string | null; Barcode: string | null
+  ItemId: number
+  UniqueId: number
+  StockId: number
+  StockCode: string | null
+  StockLongDescription: string | null
+  Barcode: string | null
   /** Of a casing. */
-  BarcodeId?: string | number | null; Serial?: string | null; IsCasing?: boolean
+  BarcodeId?: string | number | null
+  Serial?: string | null
+  IsCasing?: boolean
   Customer?: { CustomerFleetId: number | null; LedgerFleetId: number | null } | null
   /** "T" a tyre, "W" a wheel. */
   StockType: string | null
@@ -18,23 +24,46 @@ export interface WarehouseItem {
   OtcReference: number | null
   /** Brand, pattern and size ids, load index, speed rating, remould and obsolete. */
   TyreLink?: {
-    b?: number | null; p?: number | null; s?: number | null
-    l?: string | null; v?: string | null; r?: boolean | null; o?: boolean | null
+    b?: number | null
+    p?: number | null
+    s?: number | null
+    l?: string | null
+    v?: string | null
+    r?: boolean | null
+    o?: boolean | null
   } | null
   /** The job that the item is held for; 0 is none. */
   VantroID?: number | null
   WheelPosition?: string | null
 }
 
-export interface AddOnItem { StockId: number; StockCode: string; StockDescription: string; WorkTypeId: number }
-export interface CasingSize { StockId: number; Code: string; Description: string }
-
-export interface WarehouseCustomer {
-  CustomerFleetId: number; CustomerId: number; CustomerCode: string
-  LedgerFleetId?: number | null; LedgerCustomerId?: number | null; LedgerCustomerCode?: string | null
+export interface AddOnItem {
+  StockId: number
+  StockCode: string
+  StockDescription: string
+  WorkTypeId: number
+}
+export interface CasingSize {
+  StockId: number
+  Code: string
+  Description: string
 }
 
-interface VanLogin { Employee: string | null; VehicleContainer: string | null; DepotId: number | null; VehicleId: number | null }
+export interface WarehouseCustomer {
+  CustomerFleetId: number
+  CustomerId: number
+  CustomerCode: string
+  LedgerFleetId?: number | null
+  LedgerCustomerId?: number | null
+  LedgerCustomerCode?: string | null
+}
+
+interface VanLogin {
+  Employee: string | null
+  VehicleContainer: string | null
+  DepotId: number | null
+  VehicleId: number | null
+}
 
 const login = endpoint<VanLogin, [vanVrm: string]>('/LiveStockAPI/LiveStockLogin', null, {
   fields: vanVrm => ({ vanVrm }),
@@ -50,9 +79,13 @@ export async function LiveStockLogin(registration: string) {
   device.set('currentWmsVehicleId', String(van.VehicleId ?? ''))
 }
 
-const logout = endpoint<unknown, [vanVrm: string | null]>('/LiveStockAPI/LiveStockLogout', ['home', 'LiveStockLogout'], {
-  fields: vanVrm => ({ vanVrm }),
-})
+const logout = endpoint<unknown, [vanVrm: string | null]>(
+  '/LiveStockAPI/LiveStockLogout',
+  ['home', 'LiveStockLogout'],
+  {
+    fields: vanVrm => ({ vanVrm }),
+  },
+)
 
 /** Signs the van out of the warehouse. Who it is there stays on the device. */
 export async function WmsLogout() {
@@ -71,7 +104,10 @@ const named = (location: string) => ['apicommon', location] as const
 const marked = { answer: 'marked' } as const
 
 const list = <Row>(path: string, location: string | null, form?: Pick<Call, 'answer'>) =>
-  endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : named(location), { ...form, take: wholeListOf<Row> })
+  endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : named(location), {
+    ...form,
+    take: wholeListOf<Row>,
+  })
 
 /** Of the van's depot. */
 export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: string]>(
@@ -97,7 +133,8 @@ export const GetVehicleTransactionCount = endpoint<number>(
 
 const itemsOf = (path: string) =>
   endpoint<WarehouseItem[], [containerName: string, depotId: Field]>(`/LiveStockAPI/${path}`, named(path), {
-    fields: (containerName, depotId) => ({ depotId, containerName }), take: wholeListOf<WarehouseItem>,
+    fields: (containerName, depotId) => ({ depotId, containerName }),
+    take: wholeListOf<WarehouseItem>,
   })
 
 /** What a depot's container has to give. */
@@ -120,7 +157,10 @@ export const CheckContainerExists = endpoint<boolean, [containerName: string, de
 
 /** Whether the warehouse has heard that the job was accepted: only then does it take stock for it. */
 export const IsWmsAcceptanceSet = endpoint<boolean, [jobId: string]>(
-  '/LiveStockAPI/IsWmsAcceptanceSet', named('IsWmsAcceptanceSet'), { ...marked, fields: jobId => ({ jobId }), take: yesOrNo })
+  '/LiveStockAPI/IsWmsAcceptanceSet',
+  named('IsWmsAcceptanceSet'),
+  { ...marked, fields: jobId => ({ jobId }), take: yesOrNo },
+)
 
 export const GetAncillaryStockItemsFromWms = list<AddOnItem>('GetAddOnItems', null)
 export const GetWmsCasingStockIds = list<CasingSize>('GetCasingSizes', 'GetWmsCasingStockIds', marked)
@@ -140,7 +180,10 @@ export async function GetWmsCasingDestinations(): Promise<number[]> {
   return casingDestinations()
 }
 
-export interface StockDepot { Id: number; BranchName: string | null }
+export interface StockDepot {
+  Id: number
+  BranchName: string | null
+}
 
 /** Stock that a job needs, to be picked onto the van. */
 export interface StockRequest {
@@ -149,7 +192,10 @@ export interface StockRequest {
   VantroID: number | null
   /** The container that holds it; without one it can't be picked. */
   Origin: string | null
-  StockCode: string | null; StockLongDescription: string | null; StockId: number | null; Quantity: number | null
+  StockCode: string | null
+  StockLongDescription: string | null
+  StockId: number | null
+  Quantity: number | null
 }
 
 /** Where stock waits that was asked for a job. */
@@ -161,7 +207,10 @@ export const GetJobStockDepots = endpoint<StockDepot[], [jobId: string, names: N
 
 /** The same for a job that is not accepted yet. */
 export const GetInvoiceDepots = endpoint<StockDepot[], [jobId: string]>(
-  '/LiveStockAPI/GetInvoiceDepots', named('GetInvoiceDepot'), { fields: jobId => ({ jobId }), take: listOf<StockDepot> })
+  '/LiveStockAPI/GetInvoiceDepots',
+  named('GetInvoiceDepot'),
+  { fields: jobId => ({ jobId }), take: listOf<StockDepot> },
+)
 
 /** All that waits at a depot for the van, whatever the job. */
 export const GetRequests = endpoint<StockRequest[], [wmsVehicleId: Field, depotId: Field, names: Names]>(
@@ -171,7 +220,11 @@ export const GetRequests = endpoint<StockRequest[], [wmsVehicleId: Field, depotI
 )
 
 /** What the warehouse says of a refusal, to be shown, or that it gave no answer that can be read. */
-export function stockFailureText({ unanswered, said, request: { kind, status, statusText, responseText } }: CallFailed): string {
+export function stockFailureText({
+  unanswered,
+  said,
+  request: { kind, status, statusText, responseText },
+}: CallFailed): string {
   const { Message, ExceptionMessage } = said
   if (Message) return ExceptionMessage ? `${Message} ${ExceptionMessage}` : Message
   if (unanswered || kind === 'parsererror') return 'Unable to connect to server!'

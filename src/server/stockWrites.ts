@@ -9,14 +9,19 @@ import { callServer, type Call, type Fields } from './transport'
 /** What the warehouse is told goes with its own count of what it has heard of the van; it refuses (409) what has another one. */
 export class WriteFailed extends CallFailed {
   /** `count` is what the write went out with; null where the warehouse gave none, and nothing was sent. */
-  constructor(failed: CallFailed, readonly count: number | null) {
+  constructor(
+    failed: CallFailed,
+    readonly count: number | null,
+  ) {
     super(failed.request, failed)
   }
 }
 
-const failedWith = (count: number | null) => (error: unknown): never => {
-  throw error instanceof CallFailed ? new WriteFailed(error, count) : error
-}
+const failedWith =
+  (count: number | null) =>
+  (error: unknown): never => {
+    throw error instanceof CallFailed ? new WriteFailed(error, count) : error
+  }
 
 let last: Promise<unknown> = Promise.resolve()
 
@@ -54,7 +59,14 @@ const write =
   <Answer = unknown>(path: string, { location = path, take, ...form }: Write<Answer> = {}) =>
   (fields: Fields) =>
     withTransactionCount(async TransactionCount => {
-      const call: Call = { path: `/LiveStockAPI/${path}`, form: 'form', tokenIn: 'address', ...form, take, fields: { ...fields, TransactionCount } }
+      const call: Call = {
+        path: `/LiveStockAPI/${path}`,
+        form: 'form',
+        tokenIn: 'address',
+        ...form,
+        take,
+        fields: { ...fields, TransactionCount },
+      }
       const answer = await callServer<Answer>(call, 'apicommon', location)
       taken++
       device.set('wmsCurrentTransactionCount', String(TransactionCount + 1))
@@ -69,8 +81,15 @@ export const MoveItem = write('MoveItem')
 export const LoadItem = write('LoadItem', { take: newItemId })
 export const UnloadItem = write('UnloadItem')
 export const MoveItemByRequestIdDirect = write('MoveItemByRequest', { location: 'MoveItemByRequestIdDirect' })
-export const UpdateLiveStockWheelPosition = write('UpdateWheelPosition', { location: 'UpdateLiveStockWheelPosition', answer: 'marked' })
-export const MoveAncillaryItem = write('MoveAddOnItem', { location: 'MoveAncillaryItem', answer: 'marked', take: newItemId })
+export const UpdateLiveStockWheelPosition = write('UpdateWheelPosition', {
+  location: 'UpdateLiveStockWheelPosition',
+  answer: 'marked',
+})
+export const MoveAncillaryItem = write('MoveAddOnItem', {
+  location: 'MoveAncillaryItem',
+  answer: 'marked',
+  take: newItemId,
+})
 export const DeleteAncillaryItem = write('DeleteAddOnItem', { location: 'DeleteAncillaryItem', answer: 'marked' })
 export const CreateCasing = write('CreateCasingItem', { location: 'CreateCasing', answer: 'text', take: casingOrNone })
 const complete = write('CompleteInvoice', { answer: 'marked' })
@@ -79,7 +98,9 @@ const reject = write('RejectLiveStockInvoice', { location: 'RejectInvoice', answ
 
 /** Audits and their inspections have no stock. Where none is in use there is nobody to tell, and that is no failure. */
 const hasInvoice = (jobType: string | number | null) =>
-  usesLiveStock(companySettings()) && Number(jobType) !== JobType.FleetAudit && Number(jobType) !== JobType.FleetInspection
+  usesLiveStock(companySettings()) &&
+  Number(jobType) !== JobType.FleetAudit &&
+  Number(jobType) !== JobType.FleetInspection
 
 export async function CompleteInvoice(jobId: string, jobType: string | number | null) {
   if (hasInvoice(jobType)) await complete({ VantroID: jobId })

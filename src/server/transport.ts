@@ -62,14 +62,25 @@ async function textOfAnswer(answer: Response, heard: () => void): Promise<string
   }
 }
 
-const textOf = (value: Field) => (value === null || value === undefined ? '' : value instanceof Date ? value.toISOString() : String(value))
+const textOf = (value: Field) =>
+  value === null || value === undefined ? '' : value instanceof Date ? value.toISOString() : String(value)
 
-function requestOf({ path, form = 'query', fields = {}, tokenIn, body, parts = [], ...call }: Call): [string, RequestInit] {
+function requestOf({
+  path,
+  form = 'query',
+  fields = {},
+  tokenIn,
+  body,
+  parts = [],
+  ...call
+}: Call): [string, RequestInit] {
   const address = `${device.get('connectionstring')}${path}`
   const token = call.token === undefined ? session.get('sessiontoken') : call.token
   const encoded = () =>
     new URLSearchParams(
-      Object.entries(call.token === null || tokenIn === 'address' ? fields : { [tokenIn ?? 'token']: token, ...fields }).map(([name, value]) => [name, textOf(value)]),
+      Object.entries(
+        call.token === null || tokenIn === 'address' ? fields : { [tokenIn ?? 'token']: token, ...fields },
+      ).map(([name, value]) => [name, textOf(value)]),
     )
   const json = (value: unknown) => ({
     method: 'POST',

@@ -76,19 +76,27 @@ export const GetKorvelVehicleByRegOrFleetNumber = endpoint<
   [regOrFleetNumber: string, vehicleId: Field, matchOnFleetNumber: boolean, fleetId: Field]
 >('/TabletAPI/GetVehicle_ForVrmOrFleetNumber', ['apicommon', 'GetKorvelVehicleByRegOrFleetNumber'], {
   fields: (regOrFleetNumber, vehicleId, matchOnFleetNumber, fleetId) => ({
-    vehicleId, vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber), matchOnFleetNumber, fleetId,
+    vehicleId,
+    vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber),
+    matchOnFleetNumber,
+    fleetId,
   }),
 })
 
-export const CheckIfVehicleExists_ByRegOrFleetNumber = endpoint<KorvelVehicleRecord | null, [regOrFleetNumber: string, fleetId: Field]>(
-  '/TabletAPI/GetVehicle_ForVrmAndFleetNumber',
-  ['apicommon', 'CheckIfVehicleExists_ByRegOrFleetNumber'],
-  { fields: (regOrFleetNumber, fleetId) => ({ vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber), fleetId }) },
-)
+export const CheckIfVehicleExists_ByRegOrFleetNumber = endpoint<
+  KorvelVehicleRecord | null,
+  [regOrFleetNumber: string, fleetId: Field]
+>('/TabletAPI/GetVehicle_ForVrmAndFleetNumber', ['apicommon', 'CheckIfVehicleExists_ByRegOrFleetNumber'], {
+  fields: (regOrFleetNumber, fleetId) => ({ vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber), fleetId }),
+})
 
 /** All axles of a vehicle. */
 export const UpdateListOfAxleDetails = (parts: Call['parts']) =>
-  callServer<unknown>({ path: '/TabletAPI/UpdateListOfAxleDetails', form: 'multipart', parts }, 'backgroundupload', 'PushAxleConfigUpdate')
+  callServer<unknown>(
+    { path: '/TabletAPI/UpdateListOfAxleDetails', form: 'multipart', parts },
+    'backgroundupload',
+    'PushAxleConfigUpdate',
+  )
 
 export const pushOsvAxleConfig = endpoint<unknown, [vehicleId: Field, osvAxleConfig: string]>(
   '/KorvelAPI/UpdateVehicleOsvAxleConfig',
@@ -103,14 +111,13 @@ export const ChangeVehicleOnKorvel = endpoint<unknown, [jobId: Field, vehicleId:
 )
 
 /** Has the server create the vehicle of a completed job that reached it without one. */
-export const FixVehicleOnKorvel = endpoint<KorvelVehicleRecord, [jobId: Field, vrm: string, fleetId: Field, wheelPositions: string]>(
-  '/TabletAPI/FixCompletedJobWithZeroVehicleId',
-  ['backgroundupload', 'FixVehicleOnKorvel'],
-  {
-    answer: 'marked',
-    fields: (jobId, vrmOrFleetNumber, fleetId, workpositions) => ({ jobId, vrmOrFleetNumber, fleetId, workpositions }),
-  },
-)
+export const FixVehicleOnKorvel = endpoint<
+  KorvelVehicleRecord,
+  [jobId: Field, vrm: string, fleetId: Field, wheelPositions: string]
+>('/TabletAPI/FixCompletedJobWithZeroVehicleId', ['backgroundupload', 'FixVehicleOnKorvel'], {
+  answer: 'marked',
+  fields: (jobId, vrmOrFleetNumber, fleetId, workpositions) => ({ jobId, vrmOrFleetNumber, fleetId, workpositions }),
+})
 
 const vehicleChunk = endpoint<VehicleChunkRecord[], [lastVehicleId: number]>(
   '/TabletAPI/CacheVehicleData_Chunk',

@@ -5,8 +5,10 @@ import { one } from '@/database/query'
 import type { VanStockItem } from './vanStockReads'
 
 /** Any text with more than the prefix; nothing is trimmed. */
-const labelled = (prefix: string) => (text: string): string | null =>
-  text.startsWith(prefix) && text !== prefix ? text.slice(prefix.length) : null
+const labelled =
+  (prefix: string) =>
+  (text: string): string | null =>
+    text.startsWith(prefix) && text !== prefix ? text.slice(prefix.length) : null
 
 /** A warehouse container. */
 export const TranslateContainerBarcode = labelled('BIN:')
@@ -43,16 +45,30 @@ const stock = /^STK:(\d+):(\d+)$/
 export async function TranslateStockBarcode(text: string, on: Queries = database): Promise<StockBarcodeInfo | null> {
   const [, stockId, uniqueId] = stock.exec(text) ?? []
   if (stockId) return { stockId: Number(stockId), uniqueId: Number(uniqueId) }
-  const item = await one(on.selectFrom('cache_vehiclestock').select(['stockId', 'uniqueId']).where('barcode', '=', text).orderBy('jobId').limit(1),
-    timedFailure('TranslateStockBarcode', 'Failed to get vehicle stock'))
+  const item = await one(
+    on
+      .selectFrom('cache_vehiclestock')
+      .select(['stockId', 'uniqueId'])
+      .where('barcode', '=', text)
+      .orderBy('jobId')
+      .limit(1),
+    timedFailure('TranslateStockBarcode', 'Failed to get vehicle stock'),
+  )
   return item && { stockId: Number(item.stockId), uniqueId: Number(item.uniqueId) }
 }
 
 /** Which items a scan means: those of the label or barcode, or of the stock code. */
 export async function scannedStock(text: string) {
   const label = await TranslateStockBarcode(text)
-  return ({ stockId, uniqueId, barcode, stockCode }: Pick<VanStockItem, 'stockId' | 'uniqueId' | 'barcode' | 'stockCode'>) =>
-    label ? barcode === text || (Number(stockId) === label.stockId && Number(uniqueId) === label.uniqueId) : stockCode === text
+  return ({
+    stockId,
+    uniqueId,
+    barcode,
+    stockCode,
+  }: Pick<VanStockItem, 'stockId' | 'uniqueId' | 'barcode' | 'stockCode'>) =>
+    label
+      ? barcode === text || (Number(stockId) === label.stockId && Number(uniqueId) === label.uniqueId)
+      : stockCode === text
 }
 
 export const ChunkArray = <Item>(items: readonly Item[], size: number) => [...inGroups(items, size)]

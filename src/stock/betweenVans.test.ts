@@ -33,9 +33,16 @@ async function on<Answer>(van: Van, work: (van: Van) => Promise<Answer>): Promis
 }
 
 async function fit({ jobId }: Van) {
-  const [[id]] = await rows('select id from cache_vehiclestock') as [[number]]
+  const [[id]] = (await rows('select id from cache_vehiclestock')) as [[number]]
   await UpdateVehicleStockJobIdAndPosition(jobId, id, 'A1')
-  await InsertLiveStockTransaction({ type: 'MoveItem_Job', itemId, uniqueId: tyre.uId, jobId, vehicleStockId: id, wheelPosition: 'A1' })
+  await InsertLiveStockTransaction({
+    type: 'MoveItem_Job',
+    itemId,
+    uniqueId: tyre.uId,
+    jobId,
+    vehicleStockId: id,
+    wheelPosition: 'A1',
+  })
 }
 const takeOff = ({ jobId }: Van) => ProcessJobStockCancellation({ itemId }, jobId)
 async function handOver(from: Van, to: Van) {
@@ -44,11 +51,12 @@ async function handOver(from: Van, to: Van) {
 }
 
 /** At most so many movements. */
-const upload = (van: Van, most = Infinity) => on(van, async () => {
-  forgetSignOfLife()
-  let sent = 0
-  await ProcessUploadQueue(async () => sent++ < most)
-})
+const upload = (van: Van, most = Infinity) =>
+  on(van, async () => {
+    forgetSignOfLife()
+    let sent = 0
+    await ProcessUploadQueue(async () => sent++ < most)
+  })
 
 /** Where the warehouse has the tyre. */
 async function place() {

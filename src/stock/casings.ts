@@ -36,9 +36,18 @@ export const InsertOstivCustomerDetails = wholeWriter({
   undeleted: timedFailure('DeleteOstivCustomerDetails', 'Failed to delete ostiv customer detail'),
   label: 'Caching Ostiv Customer Details...',
   table: 'cache_ostivcustomerdetail',
-  columns: ['korvelFleetId', 'ostivCustomerId', 'fleetCode', 'ostivLedgerFleetId', 'ostivLedgerCustomerId', 'ledgerFleetCode'],
+  columns: [
+    'korvelFleetId',
+    'ostivCustomerId',
+    'fleetCode',
+    'ostivLedgerFleetId',
+    'ostivLedgerCustomerId',
+    'ledgerFleetCode',
+  ],
   row: (customer: WarehouseCustomer) => [
-    id(customer.CustomerFleetId), customer.CustomerId, customer.CustomerCode,
+    id(customer.CustomerFleetId),
+    customer.CustomerId,
+    customer.CustomerCode,
     customer.LedgerFleetId || customer.CustomerFleetId,
     customer.LedgerCustomerId || customer.CustomerId,
     customer.LedgerCustomerCode || customer.CustomerCode,
@@ -50,17 +59,25 @@ export const GetCasings = (on: Queries = database) =>
   allDecoded(on.selectFrom('cache_casings').selectAll(), timedFailure('GetCasings', 'Failed to get casings'))
 
 /** Those that no job has. */
-export const GetFreeCasings = async (on: Queries = database) => (await GetCasings(on)).filter(({ jobId }) => jobId === null)
+export const GetFreeCasings = async (on: Queries = database) =>
+  (await GetCasings(on)).filter(({ jobId }) => jobId === null)
 
 export type Casing = Awaited<ReturnType<typeof GetCasings>>[number]
 
 /** Adds whose each is. Without its fleet or the fleet's company, both are unknown. */
 export async function PopulateCasingsToDisplay(casings: readonly Casing[], on: Queries = database) {
   const owners = await allDecoded(
-    on.selectFrom('cache_fleetdata').innerJoin('cache_companydata', 'cache_companydata.id', 'cache_fleetdata.companyid')
+    on
+      .selectFrom('cache_fleetdata')
+      .innerJoin('cache_companydata', 'cache_companydata.id', 'cache_fleetdata.companyid')
       .select(['cache_fleetdata.id', 'fullname as fleetName', 'cache_companydata.name as companyName'])
-      .where('cache_fleetdata.id', 'in', casings.map(({ fleetId }) => Number(fleetId))),
-    timedFailure('PopulateCasingsToDisplay', 'Failed to get the owners of the casings')).catch(() => [])
+      .where(
+        'cache_fleetdata.id',
+        'in',
+        casings.map(({ fleetId }) => Number(fleetId)),
+      ),
+    timedFailure('PopulateCasingsToDisplay', 'Failed to get the owners of the casings'),
+  ).catch(() => [])
   return casings.map(casing => {
     const { fleetName, companyName } = owners.find(({ id }) => id === Number(casing.fleetId)) ?? {}
     return { ...casing, fleetName: fleetName ?? 'N/A', companyName: companyName ?? 'N/A' }
@@ -69,60 +86,114 @@ export async function PopulateCasingsToDisplay(casings: readonly Casing[], on: Q
 
 export type ShownCasing = Awaited<ReturnType<typeof PopulateCasingsToDisplay>>[number]
 
-type ReceivedCasing = Pick<Casing,
-  | 'itemId' | 'casingStockId' | 'casingStockCode' | 'casingDescription' | 'casingBarcode' | 'casingBarcodeId' | 'casingSerialNumber'
-  | 'fleetId' | 'ledgerFleetId' | 'otcRef'>
+type ReceivedCasing = Pick<
+  Casing,
+  | 'itemId'
+  | 'casingStockId'
+  | 'casingStockCode'
+  | 'casingDescription'
+  | 'casingBarcode'
+  | 'casingBarcodeId'
+  | 'casingSerialNumber'
+  | 'fleetId'
+  | 'ledgerFleetId'
+  | 'otcRef'
+>
 
 /** One that another van has handed over. It is free; what tyre it is says its product. */
 export async function InsertCasing(casing: ReceivedCasing, on: Queries = database) {
-  const { brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete } = await GetOtcProductByOtcRef(casing.otcRef, on) ?? {}
-  await run(on.insertInto('cache_casings').values({ ...casing, brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete }),
-    timedFailure('InsertCasing', 'Failed to insert casing'))
+  const { brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete } =
+    (await GetOtcProductByOtcRef(casing.otcRef, on)) ?? {}
+  await run(
+    on
+      .insertInto('cache_casings')
+      .values({ ...casing, brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete }),
+    timedFailure('InsertCasing', 'Failed to insert casing'),
+  )
 }
 
 export const GetCasingByItemId = (itemId: number, on: Queries = database) =>
-  one(on.selectFrom('cache_casings').selectAll().where('itemId', '=', itemId),
-    timedFailure('GetCasingByItemId', `Failed to get casing for Item ID ${itemId}`))
+  one(
+    on.selectFrom('cache_casings').selectAll().where('itemId', '=', itemId),
+    timedFailure('GetCasingByItemId', `Failed to get casing for Item ID ${itemId}`),
+  )
 
 /** It has left the van. */
 export const DeleteCasingByItemId = (itemId: number, on: Queries = database) =>
-  run(on.deleteFrom('cache_casings').where('itemId', '=', itemId), timedFailure('DeleteCasingByItemId', 'Failed to delete casing'))
+  run(
+    on.deleteFrom('cache_casings').where('itemId', '=', itemId),
+    timedFailure('DeleteCasingByItemId', 'Failed to delete casing'),
+  )
 
 /** Those on the van that are fitted to no job. */
 export const GetCasingsCount = (on: Queries = database) =>
   count('cache_casings', timedFailure('GetCasingsCount', 'Failed to get casing count'), on, sql`jobId is null`)
 
 export const GetFittedCasingsByJobId = (jobId: string, on: Queries = database) =>
-  all(on.selectFrom('cache_casings').selectAll().where('jobId', '=', jobId),
-    timedFailure('GetFittedCasingsByJobId', `Failed to get casings for job ${jobId}`))
+  all(
+    on.selectFrom('cache_casings').selectAll().where('jobId', '=', jobId),
+    timedFailure('GetFittedCasingsByJobId', `Failed to get casings for job ${jobId}`),
+  )
 
 /** Without a job and a position it is free on the van. */
 export const UpdateFittedCasingJobIdAndPosition = (
-  jobId: string | null, itemId: string | number, position: string | null, on: Queries = database,
-) => run(on.updateTable('cache_casings').set({ jobId, wheelPosition: position }).where('itemId', '=', itemId),
-  timedFailure('UpdateFittedCasingJobIdAndPosition', 'Failed to update job id and wheel position for casing stock'))
+  jobId: string | null,
+  itemId: string | number,
+  position: string | null,
+  on: Queries = database,
+) =>
+  run(
+    on.updateTable('cache_casings').set({ jobId, wheelPosition: position }).where('itemId', '=', itemId),
+    timedFailure('UpdateFittedCasingJobIdAndPosition', 'Failed to update job id and wheel position for casing stock'),
+  )
 
 /** The casing fitted at a wheel, or null. */
 export const GetFittedCasingByJobAndPosition = (jobId: string, position: string, on: Queries = database) =>
-  one(on.selectFrom('cache_casings').selectAll().where('jobId', '=', jobId).where('wheelPosition', '=', position).limit(1),
-    timedFailure('GetFittedCasingByJobAndPosition', `Failed to get fitted casing for job ${jobId} against wheel position ${position}`))
+  one(
+    on
+      .selectFrom('cache_casings')
+      .selectAll()
+      .where('jobId', '=', jobId)
+      .where('wheelPosition', '=', position)
+      .limit(1),
+    timedFailure(
+      'GetFittedCasingByJobAndPosition',
+      `Failed to get fitted casing for job ${jobId} against wheel position ${position}`,
+    ),
+  )
 
 const GetOstivCustomerDetailByFleet = (fleetId: number | string, on: Queries = database) =>
-  one(on.selectFrom('cache_ostivcustomerdetail').selectAll().where('korvelFleetId', '=', Number(fleetId)),
-    timedFailure('GetOstivCustomerDetailByFleet', `Failed to get ostiv customer detail for fleet ID ${fleetId}`))
+  one(
+    on.selectFrom('cache_ostivcustomerdetail').selectAll().where('korvelFleetId', '=', Number(fleetId)),
+    timedFailure('GetOstivCustomerDetailByFleet', `Failed to get ostiv customer detail for fleet ID ${fleetId}`),
+  )
 
 /** The free casings of the ledger that the fleet belongs to, and of the ledger of the other fleet that it names. */
-export async function GetCasingsToFit(fleetId: number | string, thirdPartyFleetId: number | string | null, on: Queries = database) {
-  const customers = [await GetOstivCustomerDetailByFleet(fleetId, on), thirdPartyFleetId ? await GetOstivCustomerDetailByFleet(thirdPartyFleetId, on) : null]
+export async function GetCasingsToFit(
+  fleetId: number | string,
+  thirdPartyFleetId: number | string | null,
+  on: Queries = database,
+) {
+  const customers = [
+    await GetOstivCustomerDetailByFleet(fleetId, on),
+    thirdPartyFleetId ? await GetOstivCustomerDetailByFleet(thirdPartyFleetId, on) : null,
+  ]
   const ledgers = customers.flatMap(customer => customer?.ostivLedgerFleetId ?? [])
-  return all(on.selectFrom('cache_casings').selectAll().where('jobId', 'is', null).where('ledgerFleetId', 'in', ledgers),
-    failure('GetCasingsToFit', `Failed to get casings to fit for fleet ${fleetId}`, 203))
+  return all(
+    on.selectFrom('cache_casings').selectAll().where('jobId', 'is', null).where('ledgerFleetId', 'in', ledgers),
+    failure('GetCasingsToFit', `Failed to get casings to fit for fleet ${fleetId}`, 203),
+  )
 }
 
 export const GetCasingDestinations = (on: Queries = database) =>
-  all(on.selectFrom('cache_wmscasingdestinations').selectAll(), timedFailure('GetCasingDestinations', 'Failed to get wms casing destinations'))
+  all(
+    on.selectFrom('cache_wmscasingdestinations').selectAll(),
+    timedFailure('GetCasingDestinations', 'Failed to get wms casing destinations'),
+  )
 
 /** The warehouse's stock lines for casings of a size, by its text. */
 export const GetCasingStockIdsBySize = (size: string, on: Queries = database) =>
-  all(on.selectFrom('cache_casingstockids').selectAll().where('size', '=', size),
-    timedFailure('GetCasingStockIdsBySize', 'Failed to get casing stock ids'))
+  all(
+    on.selectFrom('cache_casingstockids').selectAll().where('size', '=', size),
+    timedFailure('GetCasingStockIdsBySize', 'Failed to get casing stock ids'),
+  )

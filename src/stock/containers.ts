@@ -14,7 +14,10 @@ export function toldByWarehouse(error: unknown): never {
 }
 
 /** Asks the warehouse of the container. Gives its name there too. */
-export async function askOfContainer<Answer>({ depot, container }: Place, ask: (name: string, depotId: string) => Promise<Answer>) {
+export async function askOfContainer<Answer>(
+  { depot, container }: Place,
+  ask: (name: string, depotId: string) => Promise<Answer>,
+) {
   if (!depot) throw told('Depot ID Must be Provided')
   const name = container.trim().replace('BIN:', '').toUpperCase()
   if (!name) throw told('Container Code Must be Provided')

@@ -19,7 +19,9 @@ beforeEach(async () => {
 })
 
 const write = (ItemId: number): DirectWrite => ({
-  location: 'UnloadStock', send: UnloadItem, fields: { ContainerName: 'A1', ItemId },
+  location: 'UnloadStock',
+  send: UnloadItem,
+  fields: { ContainerName: 'A1', ItemId },
   follows: async () => {
     moved.push(ItemId)
     if (ItemId === 1) throw new Reported('Not deleted')
@@ -34,17 +36,28 @@ async function told() {
   return prompt!.kind === 'alert' && prompt!.text
 }
 
-const sent = async () => (await asked()).filter(({ path }) => path === unload).map(({ body }) => Number((body as { ItemId: string }).ItemId))
+const sent = async () =>
+  (await asked()).filter(({ path }) => path === unload).map(({ body }) => Number((body as { ItemId: string }).ItemId))
 
-test.each([[false, [1, 2, 3], [1, 3]], [true, [1, 2], [1]]])('a refusal ends the run: %s', async (stopsAtRefusal, all, done) => {
+test.each([
+  [false, [1, 2, 3], [1, 3]],
+  [true, [1, 2], [1]],
+])('a refusal ends the run: %s', async (stopsAtRefusal, all, done) => {
   await answers(unload, true)
-  await control('answers', { path: unload, status: 500, body: { Message: 'No room', ExceptionMessage: 'in A1' }, times: 1 })
+  await control('answers', {
+    path: unload,
+    status: 500,
+    body: { Message: 'No room', ExceptionMessage: 'in A1' },
+    times: 1,
+  })
   await control('answers', { path: unload, body: true, times: 1 })
   const run = sendEach('stockmanagement', [1, 2, 3].map(write), { stopsAtRefusal })
   expect(await told()).toBe('No room in A1')
   await run
   expect([await sent(), moved]).toEqual([all, done])
-  const [[details]] = await rows(`select replace(details, '%22', '"') from log where description = 'Transaction Count Increment'`) as [[string]]
+  const [[details]] = (await rows(
+    `select replace(details, '%22', '"') from log where description = 'Transaction Count Increment'`,
+  )) as [[string]]
   expect(JSON.parse(details)).toBe('Before: 41 After: 42 | {"ContainerName":"A1","ItemId":1,"TransactionCount":41}')
 })
 
@@ -57,9 +70,15 @@ test('a silent warehouse is not asked a third time', async () => {
 })
 
 test.each([
-  ['', '', 'Depot ID Must be Provided'], ['12', ' ', 'Container Code Must be Provided'],
-  ['12', ' BIN:a1 ', 'A1'], ['12', 'bin:a1', 'BIN:A1'], ['12', 'BIN:BIN:a', 'BIN:A'],
+  ['', '', 'Depot ID Must be Provided'],
+  ['12', ' ', 'Container Code Must be Provided'],
+  ['12', ' BIN:a1 ', 'A1'],
+  ['12', 'bin:a1', 'BIN:A1'],
+  ['12', 'BIN:BIN:a', 'BIN:A'],
 ])('the container of depot "%s", "%s": %s', async (depot, container, outcome) => {
-  const given = askOfContainer({ depot, container }, async name => name).then(({ answer }) => answer, (error: Error) => error.message)
+  const given = askOfContainer({ depot, container }, async name => name).then(
+    ({ answer }) => answer,
+    (error: Error) => error.message,
+  )
   expect(await given).toBe(outcome)
 })

@@ -19,8 +19,11 @@ export interface DirectWrite {
 }
 
 /** Who moves the item, from or to which depot, and with which van. */
-export const moverFields = (DepotId: string) =>
-  ({ EmployeeCode: device.get('employeeRef'), DepotId, VehicleId: device.get('currentWmsVehicleId') })
+export const moverFields = (DepotId: string) => ({
+  EmployeeCode: device.get('employeeRef'),
+  DepotId,
+  VehicleId: device.get('currentWmsVehicleId'),
+})
 
 async function sendOne(file: string, { location, send, fields, follows, logsAnswer }: DirectWrite) {
   const answer = await sendAgainOnConflict(() => send(fields))
@@ -30,8 +33,11 @@ async function sendOne(file: string, { location, send, fields, follows, logsAnsw
     location,
     isApiCall: true,
     description: 'Transaction Count Increment',
-    details: [`Before: ${after - 1} After: ${after}`, JSON.stringify({ ...fields, TransactionCount: after - 1 }), ...(logsAnswer ? [JSON.stringify(answer)] : [])]
-      .join(' | '),
+    details: [
+      `Before: ${after - 1} After: ${after}`,
+      JSON.stringify({ ...fields, TransactionCount: after - 1 }),
+      ...(logsAnswer ? [JSON.stringify(answer)] : []),
+    ].join(' | '),
   })
   // The next reload of the van's stock brings what could not be written here.
   await follows(answer as never).catch((error: unknown) => {
@@ -43,7 +49,11 @@ async function sendOne(file: string, { location, send, fields, follows, logsAnsw
  * Sends one after the other, and tells the fitter of each refusal. It goes on with the next one, unless the first refusal is to end it;
  * a warehouse that stays silent ends it too. Gives what was taken.
  */
-export async function sendEach(file: string, writes: readonly DirectWrite[], { stopsAtRefusal = false } = {}): Promise<DirectWrite[]> {
+export async function sendEach(
+  file: string,
+  writes: readonly DirectWrite[],
+  { stopsAtRefusal = false } = {},
+): Promise<DirectWrite[]> {
   const taken: DirectWrite[] = []
   let silences = 0
   for (const write of writes) {

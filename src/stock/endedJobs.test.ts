@@ -33,16 +33,24 @@ beforeEach(async () => {
 })
 
 async function fit(itemId: number) {
-  const [[id]] = await rows('select id from cache_vehiclestock where itemId = ?', itemId) as [[number]]
+  const [[id]] = (await rows('select id from cache_vehiclestock where itemId = ?', itemId)) as [[number]]
   await UpdateVehicleStockJobIdAndPosition(jobId, id, 'A1')
-  await InsertLiveStockTransaction({ type: 'MoveItem_Job', itemId, uniqueId: itemId + 700_000, jobId, vehicleStockId: id, wheelPosition: 'A1' })
+  await InsertLiveStockTransaction({
+    type: 'MoveItem_Job',
+    itemId,
+    uniqueId: itemId + 700_000,
+    jobId,
+    vehicleStockId: id,
+    wheelPosition: 'A1',
+  })
 }
 
-const close = (isComplete: boolean) => transaction(async tx => {
-  if (isComplete) await ProcessCasingsToSend(jobId, settings, tx)
-  await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
-  await AddJobToUploadQueue(jobId, isComplete, tx)
-})
+const close = (isComplete: boolean) =>
+  transaction(async tx => {
+    if (isComplete) await ProcessCasingsToSend(jobId, settings, tx)
+    await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
+    await AddJobToUploadQueue(jobId, isComplete, tx)
+  })
 
 async function upload() {
   forgetSignOfLife()
@@ -50,20 +58,36 @@ async function upload() {
 }
 
 const ids = [10001, 10002, 10003]
-const onDevice = () => rows(`select itemId, jobId from cache_vehiclestock where itemId in (${ids.join()}) order by itemId`)
+const onDevice = () =>
+  rows(`select itemId, jobId from cache_vehiclestock where itemId in (${ids.join()}) order by itemId`)
 const inWarehouse = async () =>
-  (await GetAllItemsByContainerAndDepot('VAN301', 12)).filter(({ ItemId }) => ids.includes(ItemId)).map(({ ItemId, VantroID }) => [ItemId, VantroID || null])
+  (await GetAllItemsByContainerAndDepot('VAN301', 12))
+    .filter(({ ItemId }) => ids.includes(ItemId))
+    .map(({ ItemId, VantroID }) => [ItemId, VantroID || null])
 const told = () => prompts.splice(0).map(prompt => 'text' in prompt && prompt.text)
 
 test('the server refuses a completed job: what the warehouse has sold can leave its wheel, and no casing is made twice', async () => {
-  const removed = { casingStockId: 30_001, casingBarcode: '71', casingSerialNumber: 'S1', itemId: 10002, casingDestinationId: 2 } as RemovedCasing
+  const removed = {
+    casingStockId: 30_001,
+    casingBarcode: '71',
+    casingSerialNumber: 'S1',
+    itemId: 10002,
+    casingDestinationId: 2,
+  } as RemovedCasing
   await fit(10002)
   await InsertQueuedCasing(jobId, 'A1', removed)
   await close(true)
   await control('answers', { path: push, status: 400, times: 4 })
   await upload()
   await upload()
-  expect([await ReloadVan(), await onDevice(), told().length]).toEqual([null, [[10002, jobId], [10003, null]], 1])
+  expect([await ReloadVan(), await onDevice(), told().length]).toEqual([
+    null,
+    [
+      [10002, jobId],
+      [10003, null],
+    ],
+    1,
+  ])
 
   // The wheel is saved again as it is, and then with another tyre.
   await fit(10002)
@@ -75,7 +99,9 @@ test('the server refuses a completed job: what the warehouse has sold can leave 
   await upload()
   expect([await rows('select status from jobs'), await inWarehouse(), told()]).toEqual([[[12]], [], []])
   const calls = (await asked()).map(({ path }) => path)
-  expect(['CreateCasingItem', 'CompleteInvoice'].map(name => calls.filter(path => path.endsWith(name)).length)).toEqual([1, 2])
+  expect(['CreateCasingItem', 'CompleteInvoice'].map(name => calls.filter(path => path.endsWith(name)).length)).toEqual(
+    [1, 2],
+  )
 })
 
 test('the office cancels a job: its stock is free on the van again, and so is what is put on it later', async () => {
@@ -83,7 +109,10 @@ test('the office cancels a job: its stock is free on the van again, and so is wh
   await upload()
   await fit(10003)
   await close(false)
-  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', body: { jobId: Number(jobId), jobStatusId: 15 } })
+  await control('answers', {
+    path: '/TabletAPI/GetJobDetails_ForJobId',
+    body: { jobId: Number(jobId), jobStatusId: 15 },
+  })
   await control('answers', { path: '/LiveStockAPI/MoveItem', status: 500, times: 1 })
   const free = ids.map(itemId => [itemId, null])
   for (const goesOn of [true, false]) {

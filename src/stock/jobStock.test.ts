@@ -7,7 +7,8 @@ import { CancelLiveStock, ProcessJobStockCancellation, returnToVan, returnUnfitt
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
 const jobs = async () => (await rows('select jobId from cache_vehiclestock order by id')).flat()
-const told = () => rows(`select t.transactionType, t.itemId, t.uniqueId, t.vehicleStockId, t.destination, t.wheelPosition, t.transactionCount
+const told = () =>
+  rows(`select t.transactionType, t.itemId, t.uniqueId, t.vehicleStockId, t.destination, t.wheelPosition, t.transactionCount
   from uploadqueue join livestock_transactions t on t.id = uploadqueue.itemid where type = 'LiveStockTransaction' and t.jobId = '7' order by uploadqueue.id`)
 
 /** A fitted tyre, one that is not, a wheel and an add-on item; another job's tyre, and a flap that is free. */
@@ -22,8 +23,10 @@ beforeEach(async () => {
 })
 
 const returned = [
-  ['MoveItem_Job_Cancel', 501, 901, 1, 'VAN-7', null, 41], ['MoveItem_Job_Cancel', 502, 902, 2, 'VAN-7', null, 41],
-  ['MoveItem_Job_Cancel', 503, 903, 3, 'VAN-7', null, 41], ['MoveItem_Job_RemoveNonStock', 504, 0, 4, 'VAN-7', null, 41],
+  ['MoveItem_Job_Cancel', 501, 901, 1, 'VAN-7', null, 41],
+  ['MoveItem_Job_Cancel', 502, 902, 2, 'VAN-7', null, 41],
+  ['MoveItem_Job_Cancel', 503, 903, 3, 'VAN-7', null, 41],
+  ['MoveItem_Job_RemoveNonStock', 504, 0, 4, 'VAN-7', null, 41],
 ]
 
 test('the stock of a job that is given up goes back to the van, its casings too; add-on items wait for the warehouse', async () => {
@@ -40,8 +43,13 @@ test('the stock of a job that is given up goes back to the van, its casings too;
 test('what is taken off a wheel goes back if it was fitted there, whatever its row is called by now', async () => {
   await rows(`update cache_vehiclestock set id = 90, jobInitiated = 'true', workitemId = 4, quantity = 2 where id = 1`)
   for (const itemId of [501, 502, 505, 506, 601]) await ProcessJobStockCancellation({ itemId }, '7')
-  expect(await told()).toEqual([['MoveItem_Job_Cancel', 501, 901, 90, 'VAN-7', null, 41], ['MoveItem_Job_Cancel', 601, null, 601, 'VAN-7', null, 41]])
-  expect(await rows('select jobId, wheelPosition, jobInitiated, workitemId, quantity from cache_vehiclestock where id = 90')).toEqual([[null, null, null, null, 1]])
+  expect(await told()).toEqual([
+    ['MoveItem_Job_Cancel', 501, 901, 90, 'VAN-7', null, 41],
+    ['MoveItem_Job_Cancel', 601, null, 601, 'VAN-7', null, 41],
+  ])
+  expect(
+    await rows('select jobId, wheelPosition, jobInitiated, workitemId, quantity from cache_vehiclestock where id = 90'),
+  ).toEqual([[null, null, null, null, 1]])
 })
 
 test('of a completed job only the tyres go back that were not fitted', async () => {
@@ -54,7 +62,8 @@ test('what was picked for the whole job stays with it, and removed tyres become 
   await ProcessCasingsToSend('7', live)
   await ProcessLiveStockAdded_JobMain('7', [{ id: 6, itemId: 506, uniqueId: 906 }], live)
   expect(await told()).toEqual([
-    ['CreateCasing', 71, 0, null, null, null, 41], ['CreateCasing', 73, 0, null, null, null, 41],
+    ['CreateCasing', 71, 0, null, null, null, 41],
+    ['CreateCasing', 73, 0, null, null, null, 41],
     ['MoveItem_Job', 506, 906, 6, null, 'N/A', 41],
   ])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 6')).toEqual([['7', 'N/A']])

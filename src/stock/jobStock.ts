@@ -19,12 +19,24 @@ export async function ProcessCasingsToSend(jobId: string, settings: CompanySetti
 
 /** The job keeps what the fitter has picked for it as a whole. */
 export async function ProcessLiveStockAdded_JobMain(
-  jobId: string, picked: readonly Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId'>[], settings: CompanySettings, on: Queries = database,
+  jobId: string,
+  picked: readonly Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId'>[],
+  settings: CompanySettings,
+  on: Queries = database,
 ) {
   if (!usesLiveStock(settings)) return
   await transaction(async tx => {
     await UpdateMultipleVehicleStockJobDetails(picked, jobId, WHOLE_JOB, tx)
-    await InsertLiveStockTransactions('MoveItem_Job', picked.map(({ id, itemId, uniqueId }) =>
-      ({ jobId, itemId, uniqueId, vehicleStockId: id, wheelPosition: WHOLE_JOB })), tx)
+    await InsertLiveStockTransactions(
+      'MoveItem_Job',
+      picked.map(({ id, itemId, uniqueId }) => ({
+        jobId,
+        itemId,
+        uniqueId,
+        vehicleStockId: id,
+        wheelPosition: WHOLE_JOB,
+      })),
+      tx,
+    )
   }, on)
 }

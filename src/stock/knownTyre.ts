@@ -5,7 +5,7 @@ import { identityOf, indexChoice, NONE, type TyreIdentity } from '@/reference/ty
 import type { VanStockItem } from './vanStockReads'
 
 const idOf = (stored: number | string | null) => ((wholeNumber(stored) ?? 0) > 0 ? wholeNumber(stored) : null)
-const indexOf = (stored: string | null) => (stored === '-2' ? NONE.value : indexChoice(stored || null)?.value ?? null)
+const indexOf = (stored: string | null) => (stored === '-2' ? NONE.value : (indexChoice(stored || null)?.value ?? null))
 
 /** A tyre of the van, or a customer's casing. */
 type Described = Pick<VanStockItem, 'brandid' | 'sizeid' | 'patternid' | 'loadIndex' | 'speedRating' | 'isRemould'>
@@ -23,9 +23,13 @@ const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould
 /** The same as choices, as far as the catalogue has them. */
 export function identityOfStock(item: Described) {
   const { brand, size, pattern, loadindex, speedrating, neworremould } = knownOf(item)
-  const indexText = (value: string | number | null) => (value === NONE.value ? NONE.text : value as string | null)
+  const indexText = (value: string | number | null) => (value === NONE.value ? NONE.text : (value as string | null))
   return identityOf({
-    brandId: brand, sizeId: size, patternId: pattern, loadIndex: indexText(loadindex), speedRating: indexText(speedrating),
+    brandId: brand,
+    sizeId: size,
+    patternId: pattern,
+    loadIndex: indexText(loadindex),
+    speedRating: indexText(speedrating),
     isRemould: neworremould === null ? null : neworremould === 2,
   }).catch((error: unknown) => {
     throw told('Failed to read tyre pattern data to update search', error)

@@ -16,20 +16,30 @@ interface StockMove {
 
 /** By its row: two wheels can change places. */
 const moveQueuedCasing = (id: number, wheelPosition: string, on: Queries) =>
-  run(on.updateTable('queue_casings').set({ wheelPosition }).where('id', '=', id),
-    timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'))
+  run(
+    on.updateTable('queue_casings').set({ wheelPosition }).where('id', '=', id),
+    timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'),
+  )
 
 /** The warehouse has yet to make the item: it makes it at the new position. */
 const UpdateAncillaryStockTransaction = (vehicleStockId: number, position: string, on: Queries) =>
-  run(on.updateTable('livestock_transactions').set({ wheelPosition: position })
-    .where('vehicleStockId', '=', vehicleStockId).where('transactionType', '=', 'MoveItem_Job_NonStock'),
-  timedFailure('UpdateAncillaryStockTransaction', 'Failed to update livestock transaction'))
+  run(
+    on
+      .updateTable('livestock_transactions')
+      .set({ wheelPosition: position })
+      .where('vehicleStockId', '=', vehicleStockId)
+      .where('transactionType', '=', 'MoveItem_Job_NonStock'),
+    timedFailure('UpdateAncillaryStockTransaction', 'Failed to update livestock transaction'),
+  )
 
 async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, tx: Queries) {
   const there = { jobId, itemId: item.itemId, wheelPosition }
   if ('casingStockId' in item) {
     await UpdateFittedCasingJobIdAndPosition(jobId, item.itemId!, wheelPosition, tx)
-    return InsertLiveStockTransaction({ ...there, type: 'MoveItem_Job_Casing', vehicleStockId: Number(item.itemId) }, tx)
+    return InsertLiveStockTransaction(
+      { ...there, type: 'MoveItem_Job_Casing', vehicleStockId: Number(item.itemId) },
+      tx,
+    )
   }
   const { id, itemId, uniqueId } = item
   await UpdateVehicleStockJobIdAndPosition(jobId, id, wheelPosition, tx)
@@ -41,14 +51,22 @@ async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, 
  * The stock of wheels follows their work, all at once and each item by the position that it had before: two wheels can change places.
  * Of several moves from one position the first holds.
  */
-export async function UpdateWMSWheelPositions(jobId: string, moves: readonly StockMove[], settings: CompanySettings, on: Queries = database) {
+export async function UpdateWMSWheelPositions(
+  jobId: string,
+  moves: readonly StockMove[],
+  settings: CompanySettings,
+  on: Queries = database,
+) {
   if (!usesLiveStock(settings) || !moves.length) return
   await transaction(async tx => {
     const queuedCasings = await GetQueuedCasingByJobId(jobId, tx)
     const { vanStock, casings, addOnItems } = await readJobStock(jobId, tx)
-    for (const { from, to } of moves.filter((move, place) => move.from && place === moves.findIndex(({ from }) => from === move.from))) {
+    for (const { from, to } of moves.filter(
+      (move, place) => move.from && place === moves.findIndex(({ from }) => from === move.from),
+    )) {
       const isThere = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
-      for (const { id } of queuedCasings.filter(isThere)) await (to === null ? DeleteQueuedCasingById(id, tx) : moveQueuedCasing(id, to, tx))
+      for (const { id } of queuedCasings.filter(isThere))
+        await (to === null ? DeleteQueuedCasingById(id, tx) : moveQueuedCasing(id, to, tx))
       const items = [...vanStock, ...casings, ...addOnItems].filter(isThere)
       if (to === null) await returnToVan(jobId, items, tx)
       else for (const item of items) await moveToWheel(jobId, item, to, tx)

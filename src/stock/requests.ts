@@ -12,22 +12,34 @@ import { inPassing, isSilence, mostSilences } from '@/server/failures'
 import { GetInvoiceDepots, GetJobStockDepots, GetRequests, type StockDepot, type StockRequest } from '@/server/stock'
 
 export const DeleteJobStockDepotsByJobId = (jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('cache_jobstockdepots').where('jobId', '=', jobId),
-    timedFailure('DeleteJobStockDepotsByJobId', `Failed to delete stock locations for job ID ${jobId}`))
+  run(
+    on.deleteFrom('cache_jobstockdepots').where('jobId', '=', jobId),
+    timedFailure('DeleteJobStockDepotsByJobId', `Failed to delete stock locations for job ID ${jobId}`),
+  )
 
 /** The stock that was asked for. */
 export const DeleteRequestByJobId = (jobId: string, on: Queries = database) =>
-  run(on.deleteFrom('cache_requeststock').where('jobId', '=', jobId),
-    timedFailure('DeleteRequestByJobId', `Failed to delete requests for job ID ${jobId}`))
+  run(
+    on.deleteFrom('cache_requeststock').where('jobId', '=', jobId),
+    timedFailure('DeleteRequestByJobId', `Failed to delete requests for job ID ${jobId}`),
+  )
 
 /** The job is done: nothing more is loaded for it. */
 export const CompleteRequestByJobId = (jobId: string, on: Queries = database) =>
-  run(on.updateTable('cache_requeststock').set({ jobComplete: 'true' }).where('jobId', '=', jobId),
-    timedFailure('CompleteRequestByJobId', `Failed to complete request for job ${jobId}`))
+  run(
+    on.updateTable('cache_requeststock').set({ jobComplete: 'true' }).where('jobId', '=', jobId),
+    timedFailure('CompleteRequestByJobId', `Failed to complete request for job ${jobId}`),
+  )
 
 const depotsOf = (jobIds: readonly string[], on: Queries) =>
-  all(on.selectFrom('cache_jobstockdepots').select(['jobId', 'depotId', 'depotName']).where('jobId', 'in', jobIds).groupBy(['jobId', 'depotId']),
-    timedFailure('GetJobStockDepotsByJobId', `Failed to get job stock depots for Job ID ${jobIds.join(', ')}`))
+  all(
+    on
+      .selectFrom('cache_jobstockdepots')
+      .select(['jobId', 'depotId', 'depotName'])
+      .where('jobId', 'in', jobIds)
+      .groupBy(['jobId', 'depotId']),
+    timedFailure('GetJobStockDepotsByJobId', `Failed to get job stock depots for Job ID ${jobIds.join(', ')}`),
+  )
 
 const GetJobStockDepotsByJobId = (jobId: string, on: Queries = database) => depotsOf([jobId], on)
 
@@ -37,8 +49,12 @@ const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>
     const held = await depotsOf([jobId], tx)
     const added = depots.filter(({ Id }) => !held.some(({ depotId }) => depotId === Id))
     if (!added.length) return
-    await run(tx.insertInto('cache_jobstockdepots').values(added.map(({ Id, BranchName }) => ({ depotId: Id, depotName: BranchName, jobId }))),
-      timedFailure('InsertJobStockDepot', `Failed to insert job stock depot. Job ID: ${jobId}`))
+    await run(
+      tx
+        .insertInto('cache_jobstockdepots')
+        .values(added.map(({ Id, BranchName }) => ({ depotId: Id, depotName: BranchName, jobId }))),
+      timedFailure('InsertJobStockDepot', `Failed to insert job stock depot. Job ID: ${jobId}`),
+    )
   })
 
 type Depot = Awaited<ReturnType<typeof depotsOf>>[number]
@@ -46,8 +62,10 @@ type Depot = Awaited<ReturnType<typeof depotsOf>>[number]
 /** Their stock is on the van, or their job is done. */
 async function closedRequests(on: Queries = database) {
   const isClosed = sql<boolean>`'true' in (hasStockBeenPicked, jobComplete)`
-  const closed = await all(on.selectFrom('cache_requeststock').select('requestId').where(isClosed),
-    timedFailure('GetTabletRequestIds', 'Failed to get request Ids'))
+  const closed = await all(
+    on.selectFrom('cache_requeststock').select('requestId').where(isClosed),
+    timedFailure('GetTabletRequestIds', 'Failed to get request Ids'),
+  )
   return new Set(closed.map(({ requestId }) => requestId))
 }
 
@@ -56,22 +74,49 @@ async function closedRequests(on: Queries = database) {
  * refresh began.
  */
 const CacheLiveStockRequests = (
-  requests: readonly StockRequest[], { depotId, depotName }: Depot, closedBefore: ReadonlySet<unknown>,
+  requests: readonly StockRequest[],
+  { depotId, depotName }: Depot,
+  closedBefore: ReadonlySet<unknown>,
 ) =>
   transaction(async tx => {
     const closed = await closedRequests(tx)
     const isCurrent = ({ RequestId }: StockRequest) => !closed.has(RequestId) || closedBefore.has(RequestId)
-    const rows = requests.filter(request => request.Origin && isCurrent(request)).map(request => [
-      request.RequestId, asSent(request.VantroID), request.Origin, asSent(request.StockCode), asSent(request.StockLongDescription), request.StockId,
-      depotName, depotId, request.Quantity,
-    ])
-    const columns = ['requestId', 'jobId', 'origin', 'stockCode', 'stockLongDescription', 'stockId', 'depotName', 'depotId', 'quantity'] as const
-    await storeRows(insertRows('insert or replace', 'cache_requeststock', columns, rows),
-      timedFailure('InsertOrReplaceRequest', 'Failed to insert or replace request'), tx)
+    const rows = requests
+      .filter(request => request.Origin && isCurrent(request))
+      .map(request => [
+        request.RequestId,
+        asSent(request.VantroID),
+        request.Origin,
+        asSent(request.StockCode),
+        asSent(request.StockLongDescription),
+        request.StockId,
+        depotName,
+        depotId,
+        request.Quantity,
+      ])
+    const columns = [
+      'requestId',
+      'jobId',
+      'origin',
+      'stockCode',
+      'stockLongDescription',
+      'stockId',
+      'depotName',
+      'depotId',
+      'quantity',
+    ] as const
+    await storeRows(
+      insertRows('insert or replace', 'cache_requeststock', columns, rows),
+      timedFailure('InsertOrReplaceRequest', 'Failed to insert or replace request'),
+      tx,
+    )
   })
 
 const GetTabletRequestIds = (on: Queries = database) =>
-  all(on.selectFrom('cache_requeststock').select('requestId').orderBy('requestId'), timedFailure('GetTabletRequestIds', 'Failed to get request Ids'))
+  all(
+    on.selectFrom('cache_requeststock').select('requestId').orderBy('requestId'),
+    timedFailure('GetTabletRequestIds', 'Failed to get request Ids'),
+  )
 
 /** How the log of a screen tells of a refresh. */
 export interface RefreshLog {
@@ -103,16 +148,20 @@ export function refreshInTurn<Outcome>(refresh: () => Promise<Outcome>): Promise
  * Callers take turns (`refreshInTurn`).
  */
 export async function ProcessLiveStockRequests(
-  jobIds: readonly string[], settings: CompanySettings, { note, ...log }: RefreshLog = logOfJobsToDo,
+  jobIds: readonly string[],
+  settings: CompanySettings,
+  { note, ...log }: RefreshLog = logOfJobsToDo,
 ): Promise<StockRequest[] | null> {
   if (!usesLiveStock(settings) || !jobIds.length) return null
   let silences = 0
   async function ask<Answer>(call: () => Promise<Answer>): Promise<Answer | null> {
     if (silences === mostSilences) return null
-    const answer = await inPassing(call().catch((error: unknown) => {
-      silences = isSilence(error) ? silences + 1 : 0
-      throw error
-    }))
+    const answer = await inPassing(
+      call().catch((error: unknown) => {
+        silences = isSilence(error) ? silences + 1 : 0
+        throw error
+      }),
+    )
     if (answer) silences = 0
     return answer
   }
@@ -125,10 +174,14 @@ export async function ProcessLiveStockRequests(
     isWhole &&= depots !== null
     if (!depots) continue
     const returned = JSON.stringify(depots)
-    const asked = [`currentIndex: ${place}, acceptedJobs: ${JSON.stringify(jobIds)}`, `tabletRequestIds: ${JSON.stringify(known)}`]
+    const asked = [
+      `currentIndex: ${place}, acceptedJobs: ${JSON.stringify(jobIds)}`,
+      `tabletRequestIds: ${JSON.stringify(known)}`,
+    ]
     if (depots.length) note(`Depots found for accepted job ${jobId}`, `Depots returned: ${returned}`, ...asked)
     else note(`Depots not found for accepted job ${jobId}`, ...asked)
-    for (const index of depots.keys()) note('Inserting job depots', `index: ${index}, depots: ${returned}`, `jobId: ${jobId}`)
+    for (const index of depots.keys())
+      note('Inserting job depots', `index: ${index}, depots: ${returned}`, `jobId: ${jobId}`)
     await InsertJobStockDepots(jobId, depots)
   }
 
@@ -146,7 +199,10 @@ export async function ProcessLiveStockRequests(
     if (!depots.length) continue
     const [found, passed] = [depots.flatMap(({ depotId }) => listed.get(depotId) ?? []), JSON.stringify(depots)]
     const requests = `requests: ${JSON.stringify(found)}`
-    note(`Job Depots retreived from tablet database for accepted job ${jobId}`, `Accepted Job: ${jobId}, job Depots: ${passed}`)
+    note(
+      `Job Depots retreived from tablet database for accepted job ${jobId}`,
+      `Accepted Job: ${jobId}, job Depots: ${passed}`,
+    )
     if (found.length) {
       note(`Requests Found  for accepted job ${jobId}`, requests, `Depots passed in: ${passed}`)
       note(`Caching Requests for accepted job ${jobId}`, requests)
@@ -158,8 +214,10 @@ export async function ProcessLiveStockRequests(
 /** The device forgets what is listed for none of the jobs any more. */
 export async function ClearDeletedRequests(listed: readonly Pick<StockRequest, 'RequestId'>[], on: Queries = database) {
   const ids = listed.map(({ RequestId }) => RequestId)
-  const deleted = await all(on.deleteFrom('cache_requeststock').where('requestId', 'not in', ids).returning('requestId'),
-    timedFailure('DeleteRequestsByListOfRequestIds', 'Failed to delete requests that are no longer listed'))
+  const deleted = await all(
+    on.deleteFrom('cache_requeststock').where('requestId', 'not in', ids).returning('requestId'),
+    timedFailure('DeleteRequestsByListOfRequestIds', 'Failed to delete requests that are no longer listed'),
+  )
   if (!deleted.length) return
   void logInfo({
     file: 'datacommon',
@@ -169,29 +227,51 @@ export async function ClearDeletedRequests(listed: readonly Pick<StockRequest, '
   })
 }
 
-const toPick = (on: Queries) => on.selectFrom('cache_requeststock').selectAll().where('hasStockBeenPicked', '=', 'false').orderBy('requestId')
+const toPick = (on: Queries) =>
+  on.selectFrom('cache_requeststock').selectAll().where('hasStockBeenPicked', '=', 'false').orderBy('requestId')
 
 /** What the fitter still has to fetch. */
 export async function GetNoncompleteTabletRequests(on: Queries = database) {
-  const requests = await allDecoded(toPick(on).where('jobComplete', '=', 'false'), timedFailure('GetNoncompleteTabletRequests', 'Failed to get requests'))
-  void logInfo({ file: 'datacommon', location: 'GetNoncompleteTabletRequests', description: `${requests.length} Incomplete Tablet Requests returned` })
+  const requests = await allDecoded(
+    toPick(on).where('jobComplete', '=', 'false'),
+    timedFailure('GetNoncompleteTabletRequests', 'Failed to get requests'),
+  )
+  void logInfo({
+    file: 'datacommon',
+    location: 'GetNoncompleteTabletRequests',
+    description: `${requests.length} Incomplete Tablet Requests returned`,
+  })
   return requests
 }
 
 /** Those of completed jobs too. */
 export const GetTabletRequestsByDepotId = (depotId: number, on: Queries = database) =>
-  allDecoded(toPick(on).where('depotId', '=', depotId), timedFailure('GetTabletRequestsByDepotId', `Failed to get requests by depot ID ${depotId}`))
+  allDecoded(
+    toPick(on).where('depotId', '=', depotId),
+    timedFailure('GetTabletRequestsByDepotId', `Failed to get requests by depot ID ${depotId}`),
+  )
 
 /** It is on the van. */
 export const UpdateTabletRequest_ItemPicked = (requestId: number, on: Queries = database) =>
-  run(on.updateTable('cache_requeststock').set({ hasStockBeenPicked: 'true' }).where('requestId', '=', requestId),
-    timedFailure('UpdateTabletRequest_ItemPicked', `Failed to update hasStockBeenPicked for request ID ${requestId}`))
+  run(
+    on.updateTable('cache_requeststock').set({ hasStockBeenPicked: 'true' }).where('requestId', '=', requestId),
+    timedFailure('UpdateTabletRequest_ItemPicked', `Failed to update hasStockBeenPicked for request ID ${requestId}`),
+  )
 
 /** For the fitter: of an accepted job what the device knows, of another what the server says. */
-export async function GetStockLocations(jobId: string, isAccepted: boolean): Promise<{ depotId: string; depotName: string }[]> {
+export async function GetStockLocations(
+  jobId: string,
+  isAccepted: boolean,
+): Promise<{ depotId: string; depotName: string }[]> {
   if (isAccepted) {
-    return (await GetJobStockDepotsByJobId(jobId)).map(({ depotId, depotName }) => ({ depotId: String(depotId), depotName: depotName ?? '' }))
+    return (await GetJobStockDepotsByJobId(jobId)).map(({ depotId, depotName }) => ({
+      depotId: String(depotId),
+      depotName: depotName ?? '',
+    }))
   }
   if (!(await findServer())) throw new Reported('The server is not there')
-  return (await GetInvoiceDepots(jobId)).map(({ Id, BranchName }) => ({ depotId: String(Id), depotName: BranchName ?? '' }))
+  return (await GetInvoiceDepots(jobId)).map(({ Id, BranchName }) => ({
+    depotId: String(Id),
+    depotName: BranchName ?? '',
+  }))
 }

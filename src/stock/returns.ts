@@ -8,7 +8,10 @@ import { isSold } from './sold'
 import { callOffJob, InsertLiveStockTransaction } from './transactions'
 import { ClearJobDataFromStockItem, DeleteVehicleStockById } from './vanStock'
 import {
-  GetAddedAncillaryStockByJobId, GetJobStockByJobId, GetUnassignedAllocatedTyreStockByJobId, type VanStockItem,
+  GetAddedAncillaryStockByJobId,
+  GetJobStockByJobId,
+  GetUnassignedAllocatedTyreStockByJobId,
+  type VanStockItem,
 } from './vanStockReads'
 
 type Casing = Awaited<ReturnType<typeof GetFittedCasingsByJobId>>[number]
@@ -70,7 +73,11 @@ export const returnUnfittedTyres = (jobId: string, on: Queries = database) =>
   transaction(async tx => returnToVan(jobId, await GetUnassignedAllocatedTyreStockByJobId(jobId, tx), tx), on)
 
 /** One that is taken off a wheel. What was only chosen on the screen has left the van for nobody. */
-export const ProcessJobStockCancellation = ({ itemId }: Pick<JobItem, 'itemId'>, jobId: string, on: Queries = database) =>
+export const ProcessJobStockCancellation = (
+  { itemId }: Pick<JobItem, 'itemId'>,
+  jobId: string,
+  on: Queries = database,
+) =>
   transaction(async tx => {
     const { vanStock, casings } = await readJobStock(jobId, tx)
     const items = [...vanStock, ...casings].filter(held => held.itemId === itemId && held.wheelPosition !== null)

@@ -10,8 +10,10 @@ const tables = ['cache_vehiclestock', 'cache_casings'] as const
 
 export async function markSold(jobId: string, tx: Queries) {
   for (const table of tables) {
-    await run(tx.updateTable(table).set({ isSold: 'true' }).where('jobId', '=', jobId),
-      timedFailure('markSold', `Failed to mark the stock of job ${jobId} as sold`))
+    await run(
+      tx.updateTable(table).set({ isSold: 'true' }).where('jobId', '=', jobId),
+      timedFailure('markSold', `Failed to mark the stock of job ${jobId} as sold`),
+    )
   }
 }
 

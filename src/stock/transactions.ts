@@ -9,9 +9,19 @@ import { AddQueueItem } from '@/upload/queue'
 import { isSold } from './sold'
 
 export type StockTransactionType =
-  | 'MoveItem_Job' | 'MoveItem_WheelPosition' | 'MoveItem_Job_Cancel' | 'MoveItem_Job_NonStock' | 'MoveItem_Job_RemoveNonStock'
-  | 'MoveItem_Job_Casing' | 'MoveItem_UnloadVehicle' | 'MoveItem_LoadVehicle' | 'CreateCasing' | 'AcceptInvoice'
-  | 'CompleteInvoice' | 'RejectInvoice' | 'AcceptJob'
+  | 'MoveItem_Job'
+  | 'MoveItem_WheelPosition'
+  | 'MoveItem_Job_Cancel'
+  | 'MoveItem_Job_NonStock'
+  | 'MoveItem_Job_RemoveNonStock'
+  | 'MoveItem_Job_Casing'
+  | 'MoveItem_UnloadVehicle'
+  | 'MoveItem_LoadVehicle'
+  | 'CreateCasing'
+  | 'AcceptInvoice'
+  | 'CompleteInvoice'
+  | 'RejectInvoice'
+  | 'AcceptJob'
 
 export interface StockMovement {
   type: StockTransactionType
@@ -34,7 +44,11 @@ export const InsertLiveStockTransaction = (movement: StockMovement, on: Queries 
   insert(movement, ['InsertLiveStockTransaction', 'Failed to insert live stock transaction.'], on)
 
 /** Several of one type, in this order, or none. */
-export const InsertLiveStockTransactions = (type: StockTransactionType, movements: readonly Omit<StockMovement, 'type'>[], on: Queries = database) =>
+export const InsertLiveStockTransactions = (
+  type: StockTransactionType,
+  movements: readonly Omit<StockMovement, 'type'>[],
+  on: Queries = database,
+) =>
   transaction(async tx => {
     const told = ['InsertLiveStockTransactions', 'Failed to insert live stock transactions.'] as const
     for (const movement of movements) await insert({ quantity: null, ...movement, type }, told, tx)
@@ -44,15 +58,23 @@ export const InsertLiveStockTransactions = (type: StockTransactionType, movement
 export const CreateCasingTransaction = (queuedCasingId: number, jobId: string, on: Queries = database) =>
   InsertLiveStockTransaction({ type: 'CreateCasing', jobId, itemId: queuedCasingId, uniqueId: 0 }, on)
 
-async function insert({ type, ...movement }: StockMovement, [location, description]: readonly [string, string], on: Queries) {
+async function insert(
+  { type, ...movement }: StockMovement,
+  [location, description]: readonly [string, string],
+  on: Queries,
+) {
   const transactionCount = storedTransactionCount()
   const isTold = await transaction(async tx => {
     if (type !== 'CreateCasing' && (await isSold(movement.itemId, tx))) return false
-    const row = tx.insertInto('livestock_transactions')
+    const row = tx
+      .insertInto('livestock_transactions')
       .values({ ...movement, transactionType: type, createdDate: localDateTimeText(), transactionCount })
       .returning('id')
     const stored = await one(row, {
-      location, description, code: 205, details: error => `${JSON.stringify({ type, ...movement })}| ${timedStatement(error)}`,
+      location,
+      description,
+      code: 205,
+      details: error => `${JSON.stringify({ type, ...movement })}| ${timedStatement(error)}`,
     })
     await AddQueueItem({ type: 'LiveStockTransaction', jobId: movement.jobId ?? null, itemId: stored!.id }, tx)
     return true
@@ -67,11 +89,18 @@ async function insert({ type, ...movement }: StockMovement, [location, descripti
 }
 
 const unsent = (on: Queries) =>
-  on.selectFrom('livestock_transactions').selectAll().where('sent', '=', 'false').$narrowType<{ id: NotNull; transactionType: StockTransactionType }>()
+  on
+    .selectFrom('livestock_transactions')
+    .selectAll()
+    .where('sent', '=', 'false')
+    .$narrowType<{ id: NotNull; transactionType: StockTransactionType }>()
 
 /** Null where there is none, or the warehouse has it. */
 export const GetUnsentLiveStockTransaction = (id: number, on: Queries = database) =>
-  one(unsent(on).where('id', '=', id), timedFailure('GetUnsentLiveStockTransaction', `Failed to get transaction by id ${id}`))
+  one(
+    unsent(on).where('id', '=', id),
+    timedFailure('GetUnsentLiveStockTransaction', `Failed to get transaction by id ${id}`),
+  )
 
 /** A movement as it is recorded. */
 export type StockTransaction = NonNullable<Awaited<ReturnType<typeof GetUnsentLiveStockTransaction>>>
@@ -80,41 +109,87 @@ export const GetUnsentLiveStockTransactions = (on: Queries = database) =>
   all(unsent(on), timedFailure('GetUnsentLiveStockTransactions', 'Failed to get transactions'))
 
 /** Whether one that was made before waits still, of the same job or the same item: it must not be overtaken. */
-export async function isBehindAnother({ id, jobId, itemId, transactionType }: StockTransaction, on: Queries = database): Promise<boolean> {
+export async function isBehindAnother(
+  { id, jobId, itemId, transactionType }: StockTransaction,
+  on: Queries = database,
+): Promise<boolean> {
   // An add-on item that is yet to be made has no number, and that of a casing to make is no item's.
   const item = transactionType === 'CreateCasing' ? 0 : Number(itemId)
   const sameItem = sql<SqlBool>`${item} <> 0 and transactionType <> 'CreateCasing' and cast(itemId as integer) = ${item}`
   const queued = on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'LiveStockTransaction')
-  const earlier = unsent(on).where('id', '<', id).where('id', 'in', queued).where(row => row.or([row('jobId', '=', jobId), sameItem])).limit(1)
-  return (await one(earlier, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions before ${id}`))) !== null
+  const earlier = unsent(on)
+    .where('id', '<', id)
+    .where('id', 'in', queued)
+    .where(row => row.or([row('jobId', '=', jobId), sameItem]))
+    .limit(1)
+  return (
+    (await one(earlier, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions before ${id}`))) !==
+    null
+  )
 }
 
 /** Whether the item has changed vans since, and the warehouse has yet to hear of that. */
 export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database) {
   if (transactionType === 'CreateCasing' || !Number(itemId)) return false
-  const later = unsent(on).where('id', '>', id).where(sql`cast(itemId as integer)`, '=', Number(itemId))
-    .where('transactionType', 'in', ['MoveItem_UnloadVehicle', 'MoveItem_LoadVehicle']).limit(1)
-  return (await one(later, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))) !== null
+  const later = unsent(on)
+    .where('id', '>', id)
+    .where(sql`cast(itemId as integer)`, '=', Number(itemId))
+    .where('transactionType', 'in', ['MoveItem_UnloadVehicle', 'MoveItem_LoadVehicle'])
+    .limit(1)
+  return (
+    (await one(later, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))) !== null
+  )
 }
 
 /** The warehouse has it, or will never have it. */
-export const UpdateStockTransactionSentStatus = ({ id, jobId }: Pick<StockTransaction, 'id' | 'jobId'>, on: Queries = database) =>
-  run(on.updateTable('livestock_transactions')
-    .set({ sent: 'true', sentDate: new Date().toISOString(), jobInitiated: jobId === null ? null : 'true' }).where('id', '=', id),
-  timedFailure('UpdateStockTransactionSentStatus', `Failed to update sent status for transaction ${id}`))
+export const UpdateStockTransactionSentStatus = (
+  { id, jobId }: Pick<StockTransaction, 'id' | 'jobId'>,
+  on: Queries = database,
+) =>
+  run(
+    on
+      .updateTable('livestock_transactions')
+      .set({ sent: 'true', sentDate: new Date().toISOString(), jobInitiated: jobId === null ? null : 'true' })
+      .where('id', '=', id),
+    timedFailure('UpdateStockTransactionSentStatus', `Failed to update sent status for transaction ${id}`),
+  )
 
 /** An add-on item that the warehouse has made: its removal can wait here already. */
 export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStockId: number, on: Queries = database) =>
-  run(on.updateTable('livestock_transactions').set({ itemId }).where('vehicleStockId', '=', vehicleStockId)
-    .where('transactionType', 'in', ['MoveItem_Job_NonStock', 'MoveItem_Job_RemoveNonStock']),
-  timedFailure('UpdateAncillaryItemTransactions_WithItemId', `Failed to get update itemID for stock ID ${vehicleStockId}`))
+  run(
+    on
+      .updateTable('livestock_transactions')
+      .set({ itemId })
+      .where('vehicleStockId', '=', vehicleStockId)
+      .where('transactionType', 'in', ['MoveItem_Job_NonStock', 'MoveItem_Job_RemoveNonStock']),
+    timedFailure(
+      'UpdateAncillaryItemTransactions_WithItemId',
+      `Failed to get update itemID for stock ID ${vehicleStockId}`,
+    ),
+  )
 
 /** The warehouse never hears of those that still wait. */
 const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {
-    const told = timedFailure('ProcessLiveStockQueueCancellation', 'Failed to delete livestock transaction from uploadqueue')
-    const dropped = await all(tx.deleteFrom('livestock_transactions').where('sent', '=', 'false').where(which).returning('id'), told)
-    await run(tx.deleteFrom('uploadqueue').where('type', '=', 'LiveStockTransaction').where('itemid', 'in', dropped.map(({ id }) => id)), told)
+    const told = timedFailure(
+      'ProcessLiveStockQueueCancellation',
+      'Failed to delete livestock transaction from uploadqueue',
+    )
+    const dropped = await all(
+      tx.deleteFrom('livestock_transactions').where('sent', '=', 'false').where(which).returning('id'),
+      told,
+    )
+    await run(
+      tx
+        .deleteFrom('uploadqueue')
+        .where('type', '=', 'LiveStockTransaction')
+        .where(
+          'itemid',
+          'in',
+          dropped.map(({ id }) => id),
+        ),
+      told,
+    )
   }, on)
 
 /** What was done with these rows of the van's stock. Casings, which have no unique id, number otherwise. */
@@ -123,10 +198,16 @@ export const ProcessLiveStockTransactionCancellation = (stock: readonly { id: nu
 
 /** They put something on a job, make casings of its tyres or sell what it has. */
 const ofJob = [
-  'MoveItem_Job', 'MoveItem_WheelPosition', 'MoveItem_Job_Casing', 'MoveItem_Job_NonStock', 'CreateCasing', 'CompleteInvoice',
+  'MoveItem_Job',
+  'MoveItem_WheelPosition',
+  'MoveItem_Job_Casing',
+  'MoveItem_Job_NonStock',
+  'CreateCasing',
+  'CompleteInvoice',
 ] as const satisfies StockTransactionType[]
 
-export const needsJob = ({ transactionType }: StockTransaction) => (ofJob as readonly string[]).includes(transactionType)
+export const needsJob = ({ transactionType }: StockTransaction) =>
+  (ofJob as readonly string[]).includes(transactionType)
 
 /** The job is over. */
 export const callOffJob = (jobId: string, on: Queries = database) =>

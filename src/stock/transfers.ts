@@ -13,17 +13,27 @@ type Text = string | null
 
 /** An item in a code. Short names let three of them fit. */
 export interface ItemCode {
-  sId: number; sC: Text; sD: Text; bC: Text
+  sId: number
+  sC: Text
+  sD: Text
+  bC: Text
   /** The depot of the van that sends. */
   dId: Text
 }
 
 export interface CasingCode extends ItemCode {
-  cId: number; bCId: Text; sN: Text; f: number | null; lF: number | null; tL: string | number | null
+  cId: number
+  bCId: Text
+  sN: Text
+  f: number | null
+  lF: number | null
+  tL: string | number | null
 }
 
 export interface StockCode extends ItemCode {
-  iId: number; uId: number; sT: Text
+  iId: number
+  uId: number
+  sT: Text
 }
 
 interface Item extends Pick<StockMovement, 'itemId' | 'uniqueId'> {
@@ -53,17 +63,30 @@ export const casingGoods: Goods<CasingCode> = {
     return null
   },
   async arrive({ cId, sId, sC, sD, bC, bCId, sN, f, lF, tL }, tx) {
-    await InsertCasing({
-      itemId: cId, casingStockId: sId, casingStockCode: sC, casingDescription: sD, casingBarcode: bC, casingBarcodeId: bCId, casingSerialNumber: sN,
-      fleetId: f, ledgerFleetId: lF, otcRef: tL,
-    }, tx)
+    await InsertCasing(
+      {
+        itemId: cId,
+        casingStockId: sId,
+        casingStockCode: sC,
+        casingDescription: sD,
+        casingBarcode: bC,
+        casingBarcodeId: bCId,
+        casingSerialNumber: sN,
+        fleetId: f,
+        ledgerFleetId: lF,
+        otcRef: tL,
+      },
+      tx,
+    )
     return null
   },
 }
 
 const stockRow = ({ iId, uId }: StockCode, on: Queries = database) =>
-  one(on.selectFrom('cache_vehiclestock').select('id').where('itemId', '=', iId).where('uniqueId', '=', uId),
-    timedFailure('GetStockToTransfer', 'Failed to get stock to transfer'))
+  one(
+    on.selectFrom('cache_vehiclestock').select('id').where('itemId', '=', iId).where('uniqueId', '=', uId),
+    timedFailure('GetStockToTransfer', 'Failed to get stock to transfer'),
+  )
 
 export const stockGoods: Goods<StockCode> = {
   keys: ['iId', 'sId', 'uId', 'sT', 'sC', 'sD', 'bC', 'dId'],
@@ -75,9 +98,20 @@ export const stockGoods: Goods<StockCode> = {
     if (row) await DeleteVehicleStockById(row.id, tx)
     return row && row.id
   },
-  arrive: ({ iId, sId, uId, sT, sC, sD, bC }, tx) => InsertVehicleStock({
-    ItemId: iId, StockId: sId, UniqueId: uId, StockType: sT, StockCode: sC, StockLongDescription: sD, Barcode: bC, OtcReference: null,
-  }, tx),
+  arrive: ({ iId, sId, uId, sT, sC, sD, bC }, tx) =>
+    InsertVehicleStock(
+      {
+        ItemId: iId,
+        StockId: sId,
+        UniqueId: uId,
+        StockType: sT,
+        StockCode: sC,
+        StockLongDescription: sD,
+        Barcode: bC,
+        OtcReference: null,
+      },
+      tx,
+    ),
 }
 
 /** The van that receives. */
@@ -104,18 +138,23 @@ export function readRecipient(text: string): Recipient | null {
   const read = parsed(text)
   if (!isRecord(read)) return null
   const { depotId, destination } = read
-  return typeof depotId === 'string' && typeof destination === 'string' && depotId && destination ? { depotId, destination } : null
+  return typeof depotId === 'string' && typeof destination === 'string' && depotId && destination
+    ? { depotId, destination }
+    : null
 }
 
 /** The texts of the codes that carry them, three to a code. */
-export const codesOf = <Code>(items: readonly Code[]) => ChunkArray(items, 3).map(some => ({ items: some, text: JSON.stringify(some) }))
+export const codesOf = <Code>(items: readonly Code[]) =>
+  ChunkArray(items, 3).map(some => ({ items: some, text: JSON.stringify(some) }))
 
 /** The items that a code carries, none for any other code. Its numbers are ids: what can't be stored as it stands is none. */
 export function readItems<Code>({ keys, ids, item }: Goods<Code>, text: string): Code[] {
   const read = parsed(text)
   if (!Array.isArray(read)) return []
   const isValue = (value: unknown) => typeof value === 'string' || Number.isSafeInteger(value)
-  return read.filter(isRecord).filter(record => ids.every(key => Number.isSafeInteger(record[key])))
+  return read
+    .filter(isRecord)
+    .filter(record => ids.every(key => Number.isSafeInteger(record[key])))
     .map(record => Object.fromEntries(keys.map(key => [key, isValue(record[key]) ? record[key] : null])) as Code)
     .filter(code => item(code).itemId > 0)
 }
@@ -127,7 +166,10 @@ export const sendItems = <Code>(goods: Goods<Code>, items: readonly Code[], { de
   transaction(async tx => {
     for (const code of items) {
       const vehicleStockId = await goods.leave(code, tx)
-      await InsertLiveStockTransaction({ type: 'MoveItem_UnloadVehicle', ...goods.item(code), destination, vehicleStockId }, tx)
+      await InsertLiveStockTransaction(
+        { type: 'MoveItem_UnloadVehicle', ...goods.item(code), destination, vehicleStockId },
+        tx,
+      )
     }
   })
 
@@ -139,7 +181,10 @@ export const receiveItems = <Code extends ItemCode>(goods: Goods<Code>, items: r
       if (await goods.isOnVan(code, tx)) continue
       const vehicleStockId = await goods.arrive(code, tx)
       const destination = device.get('currentVehicleContainer')
-      await InsertLiveStockTransaction({ type: 'MoveItem_LoadVehicle', ...goods.item(code), destination, vehicleStockId }, tx)
+      await InsertLiveStockTransaction(
+        { type: 'MoveItem_LoadVehicle', ...goods.item(code), destination, vehicleStockId },
+        tx,
+      )
     }
     return true
   })

@@ -6,7 +6,9 @@ import { RefreshVehicleContainer } from './vanStock'
 async function reload(): Promise<string | null> {
   if ((await CheckConnectionToServer()).quality === 'none') return 'Unable to connect to server!'
   try {
-    return await RefreshVehicleContainer() ? null : 'Unable to Refresh Vehicle Stock Until the Upload Queue has Processed.'
+    return (await RefreshVehicleContainer())
+      ? null
+      : 'Unable to Refresh Vehicle Stock Until the Upload Queue has Processed.'
   } catch (error) {
     if (error instanceof CallFailed) return stockFailureText(error)
     throw error
@@ -21,10 +23,12 @@ let next: ReturnType<typeof reload> | null = null
  * why the device keeps what it had.
  */
 export function ReloadVan(): ReturnType<typeof reload> {
-  next ??= running.catch(() => {}).then(() => {
-    running = next!
-    next = null
-    return reload()
-  })
+  next ??= running
+    .catch(() => {})
+    .then(() => {
+      running = next!
+      next = null
+      return reload()
+    })
   return next
 }

@@ -9,8 +9,15 @@ import { ReloadVan } from './vanReload'
 import { InsertVehicleStock, RefreshVehicleContainer, UpdateCache_VehicleStock } from './vanStock'
 
 const item = (ItemId: number, given: Partial<WarehouseItem> = {}): WarehouseItem => ({
-  ItemId, UniqueId: ItemId + 1000, StockId: 7, StockCode: 'T-7', StockLongDescription: `Tyre 22.5" O'Dell`, Barcode: null,
-  StockType: null, OtcReference: 0, ...given,
+  ItemId,
+  UniqueId: ItemId + 1000,
+  StockId: 7,
+  StockCode: 'T-7',
+  StockLongDescription: `Tyre 22.5" O'Dell`,
+  Barcode: null,
+  StockType: null,
+  OtcReference: 0,
+  ...given,
 })
 const TyreLink = { b: 3, p: 4, s: 5, l: '154', v: 'M', r: false, o: true }
 
@@ -19,13 +26,19 @@ const casings = () => rows('select * from cache_casings order by rowid')
 const product = [3, 4, 5, '154', 'M', 'false', 'true']
 const none = Array<null>(7).fill(null)
 
-test('the van\'s stock and casings become what the warehouse has', async () => {
+test("the van's stock and casings become what the warehouse has", async () => {
   await rows(`insert into cache_vehiclestock (itemId, jobId, isAncillaryStock) values (0, 'D_1', 'true')`)
   await rows('insert into cache_casings (itemId) values (99)')
   await UpdateCache_VehicleStock([
     item(1, { StockType: 'T', OtcReference: 88, TyreLink, VantroID: 57, WheelPosition: 'A1' }),
     item(2, {
-      IsCasing: true, BarcodeId: 900, Serial: 'S1', OtcReference: 88, TyreLink, VantroID: 57, WheelPosition: '',
+      IsCasing: true,
+      BarcodeId: 900,
+      Serial: 'S1',
+      OtcReference: 88,
+      TyreLink,
+      VantroID: 57,
+      WheelPosition: '',
       Customer: { CustomerFleetId: 12, LedgerFleetId: null },
     }),
     item(3, { VantroID: 0, WheelPosition: '', TyreLink: { b: 3 } }),
@@ -56,19 +69,39 @@ test('what waits for the warehouse stays as the device has it: with its row, or 
   await rows(`insert into livestock_transactions (transactionType, itemId, vehicleStockId, sent) values
     ('MoveItem_Job', 8, 1, 'false'), ('MoveItem_Job_NonStock', 0, 2, 'false'), ('MoveItem_Job_NonStock', 0, 3, 'true'), ('MoveItem_Job', 9, 4, 'true'),
     ('MoveItem_UnloadVehicle', 11, 6, 'false'), ('CreateCasing', 10, null, 'false'), ('MoveItem_Job_Casing', 20, 20, 'false'), ('AcceptInvoice', null, null, 'false')`)
-  await UpdateCache_VehicleStock([8, 9, 10, 11].map(id => item(id)).concat([20, 21, 22].map(id => item(id, { IsCasing: true }))))
-  expect(await rows('select id, itemId, jobId from cache_vehiclestock order by id')).toEqual([[1, 8, '7'], [2, 0, '7'], [6, 9, null], [7, 10, null]])
-  expect(await rows('select itemId, jobId from cache_casings order by itemId')).toEqual([[20, '7'], [21, null], [22, null]])
+  await UpdateCache_VehicleStock(
+    [8, 9, 10, 11].map(id => item(id)).concat([20, 21, 22].map(id => item(id, { IsCasing: true }))),
+  )
+  expect(await rows('select id, itemId, jobId from cache_vehiclestock order by id')).toEqual([
+    [1, 8, '7'],
+    [2, 0, '7'],
+    [6, 9, null],
+    [7, 10, null],
+  ])
+  expect(await rows('select itemId, jobId from cache_casings order by itemId')).toEqual([
+    [20, '7'],
+    [21, null],
+    [22, null],
+  ])
 })
 
 test('what was put on a job stays with it until that is over, though it is no longer on this van', async () => {
   await rows(`insert into jobs (id, status) values ('7', 9), ('8', 12), ('D_1', null)`)
   await rows(`insert into cache_vehiclestock (itemId, jobId, wheelPosition) values
     (1, '7', 'A1'), (2, '8', 'A1'), (3, 'D_1', 'N/A'), (4, '7', null), (5, null, null), (6, '7', 'B1')`)
-  await rows(`insert into cache_casings (itemId, jobId, wheelPosition) values (11, '7', 'C1'), (12, '8', 'C1'), (13, '7', 'D1')`)
+  await rows(
+    `insert into cache_casings (itemId, jobId, wheelPosition) values (11, '7', 'C1'), (12, '8', 'C1'), (13, '7', 'D1')`,
+  )
   await UpdateCache_VehicleStock([item(6), item(13, { IsCasing: true })])
-  expect(await rows('select itemId, jobId, wheelPosition from cache_vehiclestock order by itemId')).toEqual([[1, '7', 'A1'], [3, 'D_1', 'N/A'], [6, null, null]])
-  expect(await rows('select itemId, jobId, wheelPosition from cache_casings order by itemId')).toEqual([[11, '7', 'C1'], [13, null, null]])
+  expect(await rows('select itemId, jobId, wheelPosition from cache_vehiclestock order by itemId')).toEqual([
+    [1, '7', 'A1'],
+    [3, 'D_1', 'N/A'],
+    [6, null, null],
+  ])
+  expect(await rows('select itemId, jobId, wheelPosition from cache_casings order by itemId')).toEqual([
+    [11, '7', 'C1'],
+    [13, null, null],
+  ])
 })
 
 test('each rebuild and each new catalogue says what is an add-on item', async () => {
@@ -76,9 +109,17 @@ test('each rebuild and each new catalogue says what is an add-on item', async ()
   const addOn = (StockId: number) => ({ StockId, StockCode: 'N', StockDescription: 'Nuts', WorkTypeId: 21 })
   await UpdateCache_AncillaryStock([addOn(5)])
   await UpdateCache_VehicleStock([5, 6, 7].map(StockId => item(StockId, { StockId })))
-  expect(await flags()).toEqual([[5, 'true'], [6, 'false'], [7, 'false']])
+  expect(await flags()).toEqual([
+    [5, 'true'],
+    [6, 'false'],
+    [7, 'false'],
+  ])
   await UpdateCache_AncillaryStock([addOn(5), addOn(6)])
-  expect(await flags()).toEqual([[5, 'true'], [6, 'true'], [7, 'false']])
+  expect(await flags()).toEqual([
+    [5, 'true'],
+    [6, 'true'],
+    [7, 'false'],
+  ])
 })
 
 describe('the refresh from the warehouse', () => {
@@ -102,14 +143,16 @@ describe('the refresh from the warehouse', () => {
     expect([await RefreshVehicleContainer(), await held(), await asked()]).toEqual([false, [[8]], []])
   })
 
-  test.each([['recorded', queue], ['sent', `update livestock_transactions set sent = 'true'`]])(
-    'leaves what the fitter has %s while it came', async (_, change) => {
-      await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 200 })
-      const refreshed = RefreshVehicleContainer()
-      await expect.poll(asked).toHaveLength(1)
-      await rows(change)
-      expect([await refreshed, await held()]).toEqual([false, [[8]]])
-    })
+  test.each([
+    ['recorded', queue],
+    ['sent', `update livestock_transactions set sent = 'true'`],
+  ])('leaves what the fitter has %s while it came', async (_, change) => {
+    await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 200 })
+    const refreshed = RefreshVehicleContainer()
+    await expect.poll(asked).toHaveLength(1)
+    await rows(change)
+    expect([await refreshed, await held()]).toEqual([false, [[8]]])
+  })
 
   test('leaves what was unloaded while it came', async () => {
     await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 200 })
@@ -141,16 +184,23 @@ describe('the refresh from the warehouse', () => {
 })
 
 test('a row keeps its number while its item is the same', async () => {
-  await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, jobId) values (3, 1, 1001, '7'), (4, 1, 1001, null), (5, 2, 1, null), (9, 6, 1006, null)`)
+  await rows(
+    `insert into cache_vehiclestock (id, itemId, uniqueId, jobId) values (3, 1, 1001, '7'), (4, 1, 1001, null), (5, 2, 1, null), (9, 6, 1006, null)`,
+  )
   await UpdateCache_VehicleStock([item(1), item(2), item(3), item(1, { UniqueId: 5 })])
   expect(await rows('select id, itemId, uniqueId, jobId from cache_vehiclestock order by id')).toEqual([
-    [4, 1, 1001, null], [10, 2, 1002, null], [11, 3, 1003, null], [12, 1, 5, null],
+    [4, 1, 1001, null],
+    [10, 2, 1002, null],
+    [11, 3, 1003, null],
+    [12, 1, 5, null],
   ])
 })
 
 test('loaded stock is free, or for its job, but never fitted', async () => {
   expect(await InsertVehicleStock(item(1, { StockType: 'T', TyreLink, VantroID: 57, WheelPosition: 'A1' }))).toBe(1)
-  expect(await rows('select itemId, brandid, jobId, wheelPosition, jobInitiated, quantity from cache_vehiclestock')).toEqual([[1, 3, '57', null, null, 1]])
+  expect(
+    await rows('select itemId, brandid, jobId, wheelPosition, jobInitiated, quantity from cache_vehiclestock'),
+  ).toEqual([[1, 3, '57', null, null, 1]])
 })
 
 test('of a casing that is listed twice the later record holds', async () => {
@@ -162,6 +212,8 @@ test('a rebuild that fails leaves both tables', async () => {
   await UpdateCache_VehicleStock([item(1), item(2, { IsCasing: true })])
   const before = [await van(), await casings()]
   await rows(`create trigger refuse before insert on cache_casings begin select raise(abort, 'no'); end`)
-  await expect(UpdateCache_VehicleStock([item(5), item(6, { IsCasing: true })])).rejects.toThrow('Batch transaction query failed')
+  await expect(UpdateCache_VehicleStock([item(5), item(6, { IsCasing: true })])).rejects.toThrow(
+    'Batch transaction query failed',
+  )
   expect([await van(), await casings()]).toEqual(before)
 })

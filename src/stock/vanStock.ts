@@ -13,9 +13,19 @@ import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import { writesTaken } from '@/server/stockWrites'
 import { UpdateVehicleStock_SetAncillaryFlagByStockIds } from './addOnItems'
 
-const textOrNull = (value: string | number | boolean | null | undefined) => (value === null || value === undefined ? null : String(value))
+const textOrNull = (value: string | number | boolean | null | undefined) =>
+  value === null || value === undefined ? null : String(value)
 
-const productColumns = ['otcRef', 'brandid', 'patternid', 'sizeid', 'loadIndex', 'speedRating', 'isRemould', 'isObsolete'] as const
+const productColumns = [
+  'otcRef',
+  'brandid',
+  'patternid',
+  'sizeid',
+  'loadIndex',
+  'speedRating',
+  'isRemould',
+  'isObsolete',
+] as const
 
 function productOf({ OtcReference, TyreLink }: WarehouseItem) {
   const { b, p, s, l, v, r, o } = TyreLink ?? {}
@@ -25,27 +35,62 @@ function productOf({ OtcReference, TyreLink }: WarehouseItem) {
 const vanStock: List<'cache_vehiclestock', WarehouseItem> = {
   table: 'cache_vehiclestock',
   columns: [
-    'itemId', 'uniqueId', 'stockId', 'stockCode', 'stockLongDescription', 'barcode', 'stockType',
-    'jobId', 'jobInitiated', 'wheelPosition', ...productColumns,
+    'itemId',
+    'uniqueId',
+    'stockId',
+    'stockCode',
+    'stockLongDescription',
+    'barcode',
+    'stockType',
+    'jobId',
+    'jobInitiated',
+    'wheelPosition',
+    ...productColumns,
   ],
   row: item => [
-    id(item.ItemId), item.UniqueId, item.StockId, asSent(item.StockCode), asSent(item.StockLongDescription), asSent(item.Barcode),
+    id(item.ItemId),
+    item.UniqueId,
+    item.StockId,
+    asSent(item.StockCode),
+    asSent(item.StockLongDescription),
+    asSent(item.Barcode),
     textOrNull(item.StockType),
-    textOrNull(item.VantroID || null), item.VantroID ? 'true' : null, item.WheelPosition || null, ...productOf(item),
+    textOrNull(item.VantroID || null),
+    item.VantroID ? 'true' : null,
+    item.WheelPosition || null,
+    ...productOf(item),
   ],
 }
 
 const casings: List<'cache_casings', WarehouseItem> = {
   table: 'cache_casings',
   columns: [
-    'itemId', 'casingStockId', 'casingStockCode', 'casingDescription', 'casingBarcode', 'casingBarcodeId', 'casingSerialNumber',
-    'fleetId', 'ledgerFleetId', 'jobId', 'wheelPosition', ...productColumns,
+    'itemId',
+    'casingStockId',
+    'casingStockCode',
+    'casingDescription',
+    'casingBarcode',
+    'casingBarcodeId',
+    'casingSerialNumber',
+    'fleetId',
+    'ledgerFleetId',
+    'jobId',
+    'wheelPosition',
+    ...productColumns,
   ],
   row: item => [
-    id(item.ItemId), item.StockId, asSent(item.StockCode), asSent(item.StockLongDescription), asSent(item.Barcode),
-    asSent(item.BarcodeId), asSent(item.Serial),
-    item.Customer?.CustomerFleetId || null, item.Customer?.LedgerFleetId || item.Customer?.CustomerFleetId || null,
-    (item.VantroID ?? 0) > 0 ? String(item.VantroID) : null, textOrNull(item.WheelPosition), ...productOf(item),
+    id(item.ItemId),
+    item.StockId,
+    asSent(item.StockCode),
+    asSent(item.StockLongDescription),
+    asSent(item.Barcode),
+    asSent(item.BarcodeId),
+    asSent(item.Serial),
+    item.Customer?.CustomerFleetId || null,
+    item.Customer?.LedgerFleetId || item.Customer?.CustomerFleetId || null,
+    (item.VantroID ?? 0) > 0 ? String(item.VantroID) : null,
+    textOrNull(item.WheelPosition),
+    ...productOf(item),
   ],
 }
 
@@ -54,8 +99,17 @@ const location = 'UpdateCache_VehicleStock'
 /** The van's stock, where each row keeps its number while its item is the same. */
 async function insertsOfStock(items: readonly WarehouseItem[], tx: Queries) {
   const keyOf = (itemId: unknown, uniqueId: unknown) => `${Number(itemId)} ${Number(uniqueId)}`
-  const held = await all(tx.selectFrom('cache_vehiclestock').select(['id', 'itemId', 'uniqueId']).where('itemId', 'in', items.map(({ ItemId }) => ItemId)),
-    failure(location, 'Failed to read the stock held', 205))
+  const held = await all(
+    tx
+      .selectFrom('cache_vehiclestock')
+      .select(['id', 'itemId', 'uniqueId'])
+      .where(
+        'itemId',
+        'in',
+        items.map(({ ItemId }) => ItemId),
+      ),
+    failure(location, 'Failed to read the stock held', 205),
+  )
   const ids = new Map(held.map(({ id, itemId, uniqueId }) => [keyOf(itemId, uniqueId), id]))
   const row = (item: WarehouseItem) => {
     const key = keyOf(item.ItemId, item.UniqueId)
@@ -72,11 +126,17 @@ async function insertsOfStock(items: readonly WarehouseItem[], tx: Queries) {
 
 /** What the warehouse has yet to hear of, by the items' ids; add-on items that it has yet to make by their rows'. */
 async function readUntold(tx: Queries) {
-  const movements = await all(tx.selectFrom('livestock_transactions').select(['itemId', 'vehicleStockId']).where('sent', '=', 'false')
-    .where('transactionType', '!=', 'CreateCasing'), failure(location, 'Failed to read the movements that wait', 205))
+  const movements = await all(
+    tx
+      .selectFrom('livestock_transactions')
+      .select(['itemId', 'vehicleStockId'])
+      .where('sent', '=', 'false')
+      .where('transactionType', '!=', 'CreateCasing'),
+    failure(location, 'Failed to read the movements that wait', 205),
+  )
   return {
     itemIds: movements.flatMap(({ itemId }) => Number(itemId) || []),
-    addOnIds: movements.flatMap(({ itemId, vehicleStockId }) => (Number(itemId) ? [] : vehicleStockId ?? [])),
+    addOnIds: movements.flatMap(({ itemId, vehicleStockId }) => (Number(itemId) ? [] : (vehicleStockId ?? []))),
   }
 }
 
@@ -87,11 +147,16 @@ const left = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Ca
  * completion that the server refused: without it the fitter could not complete the job.
  */
 async function readOnJobs(tx: Queries) {
-  const jobs = tx.selectFrom('jobs').select('id').where(job => job.or([job('status', 'is', null), job('status', 'not in', left)]))
+  const jobs = tx
+    .selectFrom('jobs')
+    .select('id')
+    .where(job => job.or([job('status', 'is', null), job('status', 'not in', left)]))
   const failed = failure(location, 'Failed to read the stock of jobs', 205)
   const onWheels = (table: 'cache_vehiclestock' | 'cache_casings') =>
     all(tx.selectFrom(table).select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed)
-  return [...await onWheels('cache_vehiclestock'), ...await onWheels('cache_casings')].flatMap(({ itemId }) => Number(itemId) || [])
+  return [...(await onWheels('cache_vehiclestock')), ...(await onWheels('cache_casings'))].flatMap(
+    ({ itemId }) => Number(itemId) || [],
+  )
 }
 
 /**
@@ -109,25 +174,55 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
     const { itemIds: untold, addOnIds } = await readUntold(tx)
     const elsewhere = (await readOnJobs(tx)).filter(id => !items.some(({ ItemId }) => ItemId === id))
     const itemIds = [...untold, ...elsewhere]
-    const last = await one(tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
-      failure(location, 'Failed to read the stock held', 205))
+    const last = await one(
+      tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
+      failure(location, 'Failed to read the stock held', 205),
+    )
     const known = items.filter(({ ItemId }) => !itemIds.includes(ItemId))
-    const { inserts, kept } = await insertsOfStock(known.filter(({ IsCasing }) => !IsCasing), tx)
-    await SqliteBatchTransaction([
-      ...inserts,
-      tx.deleteFrom('cache_vehiclestock').where('id', '<=', last?.id ?? 0).where('itemId', 'not in', itemIds).where('id', 'not in', [...addOnIds, ...kept])
-        .compile(),
-      tx.deleteFrom('cache_casings').where('itemId', 'not in', itemIds).compile(),
-      ...insertRows('insert', casings.table, casings.columns,
-        rowsInPlace(latest(known.filter(({ IsCasing }) => IsCasing), ({ ItemId }) => ItemId, location), casings.row, location)),
-    ], tx)
+    const { inserts, kept } = await insertsOfStock(
+      known.filter(({ IsCasing }) => !IsCasing),
+      tx,
+    )
+    await SqliteBatchTransaction(
+      [
+        ...inserts,
+        tx
+          .deleteFrom('cache_vehiclestock')
+          .where('id', '<=', last?.id ?? 0)
+          .where('itemId', 'not in', itemIds)
+          .where('id', 'not in', [...addOnIds, ...kept])
+          .compile(),
+        tx.deleteFrom('cache_casings').where('itemId', 'not in', itemIds).compile(),
+        ...insertRows(
+          'insert',
+          casings.table,
+          casings.columns,
+          rowsInPlace(
+            latest(
+              known.filter(({ IsCasing }) => IsCasing),
+              ({ ItemId }) => ItemId,
+              location,
+            ),
+            casings.row,
+            location,
+          ),
+        ),
+      ],
+      tx,
+    )
     await UpdateVehicleStock_SetAncillaryFlagByStockIds(tx)
   }, on)
 }
 
 /** How much the warehouse has taken, at once or from the queue. */
 const countTold = async (on: Queries) =>
-  writesTaken() + await count('livestock_transactions', timedFailure('RefreshVehicleContainer', 'Failed to get transactions'), on, sql`sent = 'true'`)
+  writesTaken() +
+  (await count(
+    'livestock_transactions',
+    timedFailure('RefreshVehicleContainer', 'Failed to get transactions'),
+    on,
+    sql`sent = 'true'`,
+  ))
 
 /** Brings the van's stock as the warehouse has it; false where something waits for upload, or has gone there meanwhile: all stays. */
 export async function RefreshVehicleContainer(): Promise<boolean> {
@@ -135,7 +230,7 @@ export async function RefreshVehicleContainer(): Promise<boolean> {
   const told = await countTold(database)
   const items = await GetAllItemsByContainer(device.get('currentVehicleContainer')!)
   return transaction(async tx => {
-    if (await GetCountOfItemsInUploadQueue(tx) || await countTold(tx) !== told) return false
+    if ((await GetCountOfItemsInUploadQueue(tx)) || (await countTold(tx)) !== told) return false
     await UpdateCache_VehicleStock(items, tx)
     return true
   })
@@ -148,30 +243,56 @@ const valuesOf = <Name extends TableName>({ columns, row }: List<Name, Warehouse
 
 /** One that is loaded, or received from another van. For a job it arrives allocated, never fitted. Gives the row's id. */
 export async function InsertVehicleStock(item: WarehouseItem, on: Queries = database): Promise<number> {
-  const insert = on.insertInto('cache_vehiclestock').values({ ...valuesOf(vanStock, item), wheelPosition: null, jobInitiated: null }).returning('id')
+  const insert = on
+    .insertInto('cache_vehiclestock')
+    .values({ ...valuesOf(vanStock, item), wheelPosition: null, jobInitiated: null })
+    .returning('id')
   return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id
 }
 
 /** One that the warehouse has made of a removed tyre. It is free on the van. */
 export const InsertCasing_FromOstiv = (item: WarehouseItem, on: Queries = database) =>
-  run(on.insertInto('cache_casings').values({ ...valuesOf(casings, item), casingDescription: item.StockLongDescription, jobId: null, wheelPosition: null }),
-    timedFailure('InsertCasing_FromOstiv', 'Failed to insert casing'))
+  run(
+    on.insertInto('cache_casings').values({
+      ...valuesOf(casings, item),
+      casingDescription: item.StockLongDescription,
+      jobId: null,
+      wheelPosition: null,
+    }),
+    timedFailure('InsertCasing_FromOstiv', 'Failed to insert casing'),
+  )
 
 /** Without a job and a position it is free on the van. */
-export const UpdateVehicleStockJobIdAndPosition = (jobId: string | null, id: number, position: string | null, on: Queries = database) =>
-  run(on.updateTable('cache_vehiclestock').set({ jobId, wheelPosition: position }).where('id', '=', id),
-    timedFailure('UpdateVehicleStockJobIdAndPosition', 'Failed to update job id and wheel position for vehicle stock'))
+export const UpdateVehicleStockJobIdAndPosition = (
+  jobId: string | null,
+  id: number,
+  position: string | null,
+  on: Queries = database,
+) =>
+  run(
+    on.updateTable('cache_vehiclestock').set({ jobId, wheelPosition: position }).where('id', '=', id),
+    timedFailure('UpdateVehicleStockJobIdAndPosition', 'Failed to update job id and wheel position for vehicle stock'),
+  )
 
 export const UpdateMultipleVehicleStockJobDetails = (
-  items: readonly { id: number }[], jobId: string, position: string | null, on: Queries = database,
-) => transaction(async tx => {
-  for (const { id } of items) await UpdateVehicleStockJobIdAndPosition(jobId, id, position, tx)
-}, on)
+  items: readonly { id: number }[],
+  jobId: string,
+  position: string | null,
+  on: Queries = database,
+) =>
+  transaction(async tx => {
+    for (const { id } of items) await UpdateVehicleStockJobIdAndPosition(jobId, id, position, tx)
+  }, on)
 
 /** It is back on the van. */
 export const ClearJobDataFromStockItem = (id: number, on: Queries = database) =>
-  run(on.updateTable('cache_vehiclestock').set({ jobId: null, wheelPosition: null, jobInitiated: null, workitemId: null, quantity: 1 }).where('id', '=', id),
-    timedFailure('ClearJobDataFromStockItem', `Failed to clear job data from cache_vehiclestock item ${id}`))
+  run(
+    on
+      .updateTable('cache_vehiclestock')
+      .set({ jobId: null, wheelPosition: null, jobInitiated: null, workitemId: null, quantity: 1 })
+      .where('id', '=', id),
+    timedFailure('ClearJobDataFromStockItem', `Failed to clear job data from cache_vehiclestock item ${id}`),
+  )
 
 /** It has left the van, or the job whose add-on item it was. */
 export async function DeleteVehicleStockById(id: number, on: Queries = database) {
@@ -181,30 +302,52 @@ export async function DeleteVehicleStockById(id: number, on: Queries = database)
     description: 'Delete Vehicle Stock Record by ID',
     details: `Time Stamp = ${localDateTimeText()}| ID: ${id}`,
   })
-  await run(on.deleteFrom('cache_vehiclestock').where('id', '=', id),
-    timedFailure('DeleteVehicleStockById', `Failed to delete vehicle stock by id. ID: ${id}`))
+  await run(
+    on.deleteFrom('cache_vehiclestock').where('id', '=', id),
+    timedFailure('DeleteVehicleStockById', `Failed to delete vehicle stock by id. ID: ${id}`),
+  )
 }
 
 export const DeleteVehicleStockByItemId = (itemId: number, on: Queries = database) =>
-  run(on.deleteFrom('cache_vehiclestock').where('itemId', '=', itemId),
-    timedFailure('DeleteVehicleStockByItemId', `Failed to delete vehicle stock by ItemId. ID: ${itemId}`))
+  run(
+    on.deleteFrom('cache_vehiclestock').where('itemId', '=', itemId),
+    timedFailure('DeleteVehicleStockByItemId', `Failed to delete vehicle stock by ItemId. ID: ${itemId}`),
+  )
 
 export async function DeleteVehicleStock(on: Queries = database) {
-  void logInfo({ file: 'datacommon', location: 'DeleteVehicleStock', description: 'Clearing Vehicle Stock', details: `Time Stamp = ${localDateTimeText()}` })
+  void logInfo({
+    file: 'datacommon',
+    location: 'DeleteVehicleStock',
+    description: 'Clearing Vehicle Stock',
+    details: `Time Stamp = ${localDateTimeText()}`,
+  })
   await run(on.deleteFrom('cache_vehiclestock'), timedFailure('DeleteVehicleStock', 'Failed to delete vehicle stock'))
 }
 
 /** All that a job has gets another job and place at once, or none. */
 export const UpdateVehicleStockJobIdAndPositionByJobId = (
-  jobId: string, newJobId: string | null, position: string | null, on: Queries = database,
-) => run(on.updateTable('cache_vehiclestock').set({ jobId: newJobId, wheelPosition: position }).where('jobId', '=', jobId),
-  timedFailure('UpdateVehicleStockJobIdAndPositionByJobId', 'Failed to update job id and wheel position by job ID'))
+  jobId: string,
+  newJobId: string | null,
+  position: string | null,
+  on: Queries = database,
+) =>
+  run(
+    on.updateTable('cache_vehiclestock').set({ jobId: newJobId, wheelPosition: position }).where('jobId', '=', jobId),
+    timedFailure('UpdateVehicleStockJobIdAndPositionByJobId', 'Failed to update job id and wheel position by job ID'),
+  )
 
 /** The job has nothing of the van any more, add-on items included. The warehouse hears nothing of it. */
 export const DeleteJobStockByJobId = (jobId: string, on: Queries = database) =>
-  run(on.updateTable('cache_vehiclestock').set({ jobId: null, wheelPosition: null, jobInitiated: null }).where('jobId', '=', jobId),
-    timedFailure('DeleteJobStockByJobId', `Failed to delete job stock for job id ${jobId}`))
+  run(
+    on
+      .updateTable('cache_vehiclestock')
+      .set({ jobId: null, wheelPosition: null, jobInitiated: null })
+      .where('jobId', '=', jobId),
+    timedFailure('DeleteJobStockByJobId', `Failed to delete job stock for job id ${jobId}`),
+  )
 
 export const UpdateWorkItemIdByVehicleStockId = (workitemId: number, id: number, on: Queries = database) =>
-  run(on.updateTable('cache_vehiclestock').set({ workitemId }).where('id', '=', id),
-    timedFailure('UpdateWorkItemIdByVehicleStockId', `Failed to update work item id for stockID ${id}`))
+  run(
+    on.updateTable('cache_vehiclestock').set({ workitemId }).where('id', '=', id),
+    timedFailure('UpdateWorkItemIdByVehicleStockId', `Failed to update work item id for stockID ${id}`),
+  )

@@ -34,8 +34,12 @@ test.each<[() => Promise<{ id: number }[]>, number[]]>([
   expect((await read()).map(({ id }) => id)).toEqual(ids)
 })
 
-test.each([['7', true], ['8', false]])('job %s has tyres that are not fitted: %s', async (jobId, has) =>
-  expect(await reads.CheckUnallocatedVehicleStockByJobId(jobId)).toBe(has))
+test.each([
+  ['7', true],
+  ['8', false],
+])('job %s has tyres that are not fitted: %s', async (jobId, has) =>
+  expect(await reads.CheckUnallocatedVehicleStockByJobId(jobId)).toBe(has),
+)
 
 test('a row is found by its own id, not by that of its stock', async () => {
   await rows('update cache_vehiclestock set stockId = 11 where id = 1')
@@ -46,16 +50,30 @@ test('a row is found by its own id, not by that of its stock', async () => {
 
 test('the table of stock has a row for each stock code that is free, and for each that a job has', async () => {
   const table = await reads.GetAllVehicleStockForStockTable()
-  expect(table.filter(({ stockCode }) => stockCode === 'T1').map(({ jobId, quantity }) => [jobId, quantity])).toEqual([[null, 1], ['7', 3], ['8', 1]])
+  expect(table.filter(({ stockCode }) => stockCode === 'T1').map(({ jobId, quantity }) => [jobId, quantity])).toEqual([
+    [null, 1],
+    ['7', 3],
+    ['8', 1],
+  ])
   await rows('update cache_vehiclestock set jobId = null where id in (21, 31)')
-  expect((await reads.GetUnassignedGroupedVehicleStock()).map(({ stockCode, quantity }) => [stockCode, quantity])).toEqual([['M1', 1], ['N1', 1], ['T1', 3], ['W1', 1]])
+  expect(
+    (await reads.GetUnassignedGroupedVehicleStock()).map(({ stockCode, quantity }) => [stockCode, quantity]),
+  ).toEqual([
+    ['M1', 1],
+    ['N1', 1],
+    ['T1', 3],
+    ['W1', 1],
+  ])
 })
 
 test('stock is listed brand by brand; that of a brand that the device does not know can be picked too', async () => {
   await rows(`insert into cache_tyrebranddata (id, name) values (7, 'O%27Dell'), (5, 'Arden')`)
   const items = [3, 9, null, 5, 7].map((brandid, place) => ({ place, brandid }))
   expect(await reads.GetBrandNamesForMultipleStockItems(items)).toEqual([
-    { place: 3, brandid: 5, brandName: 'Arden' }, { place: 4, brandid: 7, brandName: "O'Dell" },
-    { place: 0, brandid: 3, brandName: null }, { place: 1, brandid: 9, brandName: null }, { place: 2, brandid: null, brandName: null },
+    { place: 3, brandid: 5, brandName: 'Arden' },
+    { place: 4, brandid: 7, brandName: "O'Dell" },
+    { place: 0, brandid: 3, brandName: null },
+    { place: 1, brandid: 9, brandName: null },
+    { place: 2, brandid: null, brandName: null },
   ])
 })

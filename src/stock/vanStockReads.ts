@@ -19,7 +19,8 @@ interface Which {
 const isOnJob = sql<SqlBool>`not exists (select 1 from livestock_transactions
   where vehicleStockId = cache_vehiclestock.id and transactionType = 'MoveItem_Job_RemoveNonStock' and sent = 'false')`
 
-const rows = (on: Queries) => on.selectFrom('cache_vehiclestock').selectAll().$narrowType<{ id: NotNull }>().orderBy('id')
+const rows = (on: Queries) =>
+  on.selectFrom('cache_vehiclestock').selectAll().$narrowType<{ id: NotNull }>().orderBy('id')
 
 /** Of the van's stock what is asked for; what is not named makes no difference. */
 const read = ({ jobId, wheelPosition, type, notOf, isAddOn }: Which, on: Queries, location: string, told: string) =>
@@ -31,21 +32,32 @@ const read = ({ jobId, wheelPosition, type, notOf, isAddOn }: Which, on: Queries
       .$if(type !== undefined, query => query.where('stockType', '=', type!))
       .$if(notOf !== undefined, query => query.where(sql`coalesce(stockType, '')`, 'not in', notOf!))
       .$if(isAddOn !== undefined, query => query.where('isAncillaryStock', isAddOn ? '=' : 'is not', 'true')),
-    timedFailure(location, told))
+    timedFailure(location, told),
+  )
 
 export type VanStockItem = Awaited<ReturnType<typeof read>>[number]
 
 const unread = 'Failed to get vehicle stock'
 
-export const GetUnassignedVehicleStock = (on: Queries = database) => read({ jobId: null }, on, 'GetUnassignedVehicleStock', unread)
+export const GetUnassignedVehicleStock = (on: Queries = database) =>
+  read({ jobId: null }, on, 'GetUnassignedVehicleStock', unread)
 
 /** One row for each stock code. */
 export const GetUnassignedGroupedVehicleStock = (on: Queries = database) =>
   allDecoded(
-    on.selectFrom('cache_vehiclestock')
-      .select(['stockCode', 'stockLongDescription', 'brandid', 'barcode', ({ fn }) => fn.count<number>('stockCode').as('quantity')])
-      .where('jobId', 'is', null).groupBy('stockCode'),
-    timedFailure('GetUnassignedGroupedVehicleStock', unread))
+    on
+      .selectFrom('cache_vehiclestock')
+      .select([
+        'stockCode',
+        'stockLongDescription',
+        'brandid',
+        'barcode',
+        ({ fn }) => fn.count<number>('stockCode').as('quantity'),
+      ])
+      .where('jobId', 'is', null)
+      .groupBy('stockCode'),
+    timedFailure('GetUnassignedGroupedVehicleStock', unread),
+  )
 
 export const GetUnassignedVehicleStockByType = (type: string, on: Queries = database) =>
   read({ jobId: null, type }, on, 'GetUnassignedVehicleStockByType', unread)
@@ -54,7 +66,8 @@ export const GetUnassignedVehicleStockByType = (type: string, on: Queries = data
 export const GetUnassignedNonTyreVehicleStock = (on: Queries = database) =>
   read({ jobId: null, notOf: ['T', 'W'] }, on, 'GetUnassignedNonTyreVehicleStock', unread)
 
-export const GetUnassignedWheelStock = (on: Queries = database) => read({ jobId: null, type: 'W' }, on, 'GetUnassignedWheelStock', unread)
+export const GetUnassignedWheelStock = (on: Queries = database) =>
+  read({ jobId: null, type: 'W' }, on, 'GetUnassignedWheelStock', unread)
 
 export const GetFreeTyreStock = (on: Queries = database) =>
   read({ jobId: null, type: 'T' }, on, 'GetFreeTyreStock', 'Failed to get free tyre stock')
@@ -64,44 +77,85 @@ export const GetJobStockByJobId = (jobId: string, on: Queries = database) =>
   read({ jobId, isAddOn: false }, on, 'GetJobStockByJobId', `Failed to get job stock for job ${jobId}`)
 
 export const GetJobStockByJobIdAndWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
-  read({ jobId, wheelPosition, isAddOn: false }, on, 'GetJobStockByJobIdAndWheelPosition',
-    `Failed to get job stock for job ${jobId} against wheel position ${wheelPosition}`)
+  read(
+    { jobId, wheelPosition, isAddOn: false },
+    on,
+    'GetJobStockByJobIdAndWheelPosition',
+    `Failed to get job stock for job ${jobId} against wheel position ${wheelPosition}`,
+  )
 
 /** Wheels and add-on items too. */
 export const GetNonTyreJobStockByWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
-  read({ jobId, wheelPosition, notOf: ['T'] }, on, 'GetNonTyreJobStockByWheelPosition', `Failed to get job stock for job ${jobId}`)
+  read(
+    { jobId, wheelPosition, notOf: ['T'] },
+    on,
+    'GetNonTyreJobStockByWheelPosition',
+    `Failed to get job stock for job ${jobId}`,
+  )
 
 export const GetAddedAncillaryStockByJobId = (jobId: string, on: Queries = database) =>
   read({ jobId, isAddOn: true }, on, 'GetAddedAncillaryStockByJobId', `Failed to get ancillary stock for job ${jobId}`)
 
-export const GetAddedAncillaryStockByJobIdAndWheelPosition = (wheelPosition: string, jobId: string, on: Queries = database) =>
-  read({ jobId, wheelPosition, isAddOn: true }, on, 'GetAddedAncillaryStockByJobIdAndWheelPosition',
-    `Failed to get ancillary stock for job ${jobId} and wheelposition ${wheelPosition}`)
+export const GetAddedAncillaryStockByJobIdAndWheelPosition = (
+  wheelPosition: string,
+  jobId: string,
+  on: Queries = database,
+) =>
+  read(
+    { jobId, wheelPosition, isAddOn: true },
+    on,
+    'GetAddedAncillaryStockByJobIdAndWheelPosition',
+    `Failed to get ancillary stock for job ${jobId} and wheelposition ${wheelPosition}`,
+  )
 
 /** Fitted, or taken for the job as a whole. */
 export const GetAssignedAllocatedTyreStockByJobId = async (jobId: string, on: Queries = database) =>
-  (await read({ jobId, type: 'T' }, on, 'GetAssignedAllocatedTyreStockByJobId', 'Failed to get assigned allocated tyre stock'))
-    .filter(({ wheelPosition }) => wheelPosition !== null)
+  (
+    await read(
+      { jobId, type: 'T' },
+      on,
+      'GetAssignedAllocatedTyreStockByJobId',
+      'Failed to get assigned allocated tyre stock',
+    )
+  ).filter(({ wheelPosition }) => wheelPosition !== null)
 
 export const GetUnassignedAllocatedTyreStockByJobId = (jobId: string, on: Queries = database) =>
-  read({ jobId, wheelPosition: null, type: 'T' }, on, 'GetUnassignedAllocatedTyreStockByJobId', 'Failed to get unassigned allocated tyre stock')
+  read(
+    { jobId, wheelPosition: null, type: 'T' },
+    on,
+    'GetUnassignedAllocatedTyreStockByJobId',
+    'Failed to get unassigned allocated tyre stock',
+  )
 
 /** Whether the job has tyres that are not fitted. */
 export const CheckUnallocatedVehicleStockByJobId = async (jobId: string, on: Queries = database) =>
   (await GetUnassignedAllocatedTyreStockByJobId(jobId, on)).length > 0
 
 export const GetUnassignedAllocatedWheelStockByJobId = (jobId: string, on: Queries = database) =>
-  read({ jobId, wheelPosition: null, type: 'W' }, on, 'GetUnassignedAllocatedWheelStockByJobId', 'Failed to get unassigned allocated wheel stock')
+  read(
+    { jobId, wheelPosition: null, type: 'W' },
+    on,
+    'GetUnassignedAllocatedWheelStockByJobId',
+    'Failed to get unassigned allocated wheel stock',
+  )
 
 /** Only what has a type. */
 export const GetUnassignedAllocatedNonTyreStockByJobId = async (jobId: string, on: Queries = database) =>
-  (await read({ jobId, wheelPosition: null, notOf: ['T', 'W'] }, on, 'GetUnassignedAllocatedNonTyreStockByJobId',
-    'Failed to get unassigned allocated non tyre stock')).filter(({ stockType }) => stockType !== null)
+  (
+    await read(
+      { jobId, wheelPosition: null, notOf: ['T', 'W'] },
+      on,
+      'GetUnassignedAllocatedNonTyreStockByJobId',
+      'Failed to get unassigned allocated non tyre stock',
+    )
+  ).filter(({ stockType }) => stockType !== null)
 
 /** Taken for any job, and not placed. */
 export const GetUnassignedAllocatedStock = (on: Queries = database) =>
-  allDecoded(rows(on).where('jobId', 'is not', null).where('wheelPosition', 'is', null),
-    timedFailure('GetUnassignedAllocatedStock', 'Failed to get stock with requests'))
+  allDecoded(
+    rows(on).where('jobId', 'is not', null).where('wheelPosition', 'is', null),
+    timedFailure('GetUnassignedAllocatedStock', 'Failed to get stock with requests'),
+  )
 
 export const GetVehicleStockById = (id: number, on: Queries = database) =>
   oneDecoded(rows(on).where('id', '=', id), timedFailure('GetVehicleStockById', `Failed to get item for id ${id}`))
@@ -112,19 +166,35 @@ export const GetVehicleStockByStockId = GetVehicleStockById
 /** One row for each stock code that is free, and for each that a job has. */
 export const GetAllVehicleStockForStockTable = (on: Queries = database) =>
   allDecoded(
-    on.selectFrom('cache_vehiclestock')
-      .select(['stockCode', 'stockLongDescription', 'jobId', 'wheelPosition', 'barcode', ({ fn }) => fn.count<number>('stockCode').as('quantity')])
+    on
+      .selectFrom('cache_vehiclestock')
+      .select([
+        'stockCode',
+        'stockLongDescription',
+        'jobId',
+        'wheelPosition',
+        'barcode',
+        ({ fn }) => fn.count<number>('stockCode').as('quantity'),
+      ])
       .groupBy(['stockCode', 'jobId']),
-    timedFailure('GetAllVehicleStockForStockTable', 'Failed to get all stock for vehicle stock table'))
+    timedFailure('GetAllVehicleStockForStockTable', 'Failed to get all stock for vehicle stock table'),
+  )
 
 /** Brand by brand; last what has none that the device knows. */
-export async function GetBrandNamesForMultipleStockItems<Item extends Pick<VanStockItem, 'brandid'>>(items: readonly Item[], on: Queries = database) {
+export async function GetBrandNamesForMultipleStockItems<Item extends Pick<VanStockItem, 'brandid'>>(
+  items: readonly Item[],
+  on: Queries = database,
+) {
   const ids = items.flatMap(({ brandid }) => brandid ?? [])
-  const brands = await allDecoded(on.selectFrom('cache_tyrebranddata').select(['id', 'name']).where('id', 'in', ids).orderBy('id'),
-    timedFailure('GetBrandNamesForMultipleStockItems', 'Failed to get brand names'))
+  const brands = await allDecoded(
+    on.selectFrom('cache_tyrebranddata').select(['id', 'name']).where('id', 'in', ids).orderBy('id'),
+    timedFailure('GetBrandNamesForMultipleStockItems', 'Failed to get brand names'),
+  )
   const isUnknown = ({ brandid }: Item) => !brands.some(({ id }) => id === brandid)
   return [
-    ...brands.flatMap(({ id, name }) => items.filter(({ brandid }) => brandid === id).map(item => ({ ...item, brandName: name }))),
+    ...brands.flatMap(({ id, name }) =>
+      items.filter(({ brandid }) => brandid === id).map(item => ({ ...item, brandName: name })),
+    ),
     ...items.filter(isUnknown).map(item => ({ ...item, brandName: null })),
   ]
 }

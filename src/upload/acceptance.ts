@@ -15,7 +15,14 @@ export async function ensureAcceptance(jobId: string, file: string, location: st
     await sendAgainOnConflict(() => AcceptInvoice(jobId, jobType))
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
-    void CreateLogEntry({ file, location, description, details: JSON.stringify(error.request), code: 0, isApiCall: true })
+    void CreateLogEntry({
+      file,
+      location,
+      description,
+      details: JSON.stringify(error.request),
+      code: 0,
+      isApiCall: true,
+    })
     throw new NotAccepted(error)
   }
 }

@@ -12,7 +12,7 @@ beforeEach(async () => {
 })
 
 test.each([
-  ['goes by the server\'s id of its audit', '50004', true, '50004', 0],
+  ["goes by the server's id of its audit", '50004', true, '50004', 0],
   ['goes by the id that its audit has by now', '4fb1_1', true, '50004', 0],
   ['waits until the server knows its audit', '4fb1_2', true, undefined, 1],
   ['waits without an audit', 'null', true, undefined, 1],
@@ -24,6 +24,8 @@ test.each([
   await AddQueueItem({ type: 'SetInspectionAuditId', jobId: '50005', vehicleId: '10001', itemId: null })
   await answers(path, answer)
   await ProcessUploadQueue(async () => true)
-  expect((await asked()).find(asked => asked.path === path)?.query).toEqual(sent && { jobId: '50005', parentJobId: sent })
+  expect((await asked()).find(asked => asked.path === path)?.query).toEqual(
+    sent && { jobId: '50005', parentJobId: sent },
+  )
   expect(await rows('select id from uploadqueue')).toHaveLength(left)
 })

@@ -11,8 +11,10 @@ const location = 'ProcessNewInspectionAuditId'
 
 /** Tells the server to which audit an inspection belongs, once it knows both. */
 export async function ProcessNewInspectionAuditId({ jobid }: QueuedItem): Promise<Outcome> {
-  const inspection = await one(database.selectFrom('jobs').select('parentjobid').where('id', '=', jobid),
-    failure(location, `Failed to read inspection job details from uplaod queue (VantroID: ${jobid})`, 203, file))
+  const inspection = await one(
+    database.selectFrom('jobs').select('parentjobid').where('id', '=', jobid),
+    failure(location, `Failed to read inspection job details from uplaod queue (VantroID: ${jobid})`, 203, file),
+  )
   if (!inspection) {
     void logInfo({ file, location, description: `No inspection job ${jobid}, removing main upload queue item` })
     return remove()

@@ -34,16 +34,30 @@ test('the server gets all axles of the vehicle, and then their text', async () =
     {
       body: {
         vehicleId: '10001',
-        'axleConfigList[]': axles.map(({ axleOrder, axleType, numWheels }) => JSON.stringify({
-          axleConfigId: -1, axleType, axleOrder, numTires: numWheels, vehicleId: '10001', createdDate: date, modifiedDate: date,
-          current: true, createdBy: -1, lastModifiedBy: -1,
-        })),
+        'axleConfigList[]': axles.map(({ axleOrder, axleType, numWheels }) =>
+          JSON.stringify({
+            axleConfigId: -1,
+            axleType,
+            axleOrder,
+            numTires: numWheels,
+            vehicleId: '10001',
+            createdDate: date,
+            modifiedDate: date,
+            current: true,
+            createdBy: -1,
+            lastModifiedBy: -1,
+          }),
+        ),
       },
     },
     { query: { vehicleId: '10001', osvAxleConfig: '2S;2SD;4D;' } },
   ])
   expect(await layout()).toBe('2S;2SD;4D;')
-  expect(await rows('select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles')).toEqual([])
+  expect(
+    await rows(
+      'select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles',
+    ),
+  ).toEqual([])
 })
 
 test('a text that the server will not have undoes nothing', async () => {
@@ -70,9 +84,14 @@ test('a refusal holds whatever names the vehicle, and the log knows', async () =
   await AddQueueItem({ type: 'fitterStatus', jobId: 'D1_8', vehicleId: '10002', itemId: 1 })
   await control('answers', { path: sendAxles, status: 400 })
   await pass()
-  expect(await held()).toEqual([['axleconfig', '', 'true'], ['fitterStatus', 'D1_7', 'true'], ['fitterStatus', 'D1_8', 'false']])
-  expect(await rows(`select description, errorcode from log where location = 'PushAxleConfigUpdate/ErrorHandler'`))
-    .toEqual([['Supsended upload queue for items with vehicle ID 10001', 0]])
+  expect(await held()).toEqual([
+    ['axleconfig', '', 'true'],
+    ['fitterStatus', 'D1_7', 'true'],
+    ['fitterStatus', 'D1_8', 'false'],
+  ])
+  expect(
+    await rows(`select description, errorcode from log where location = 'PushAxleConfigUpdate/ErrorHandler'`),
+  ).toEqual([['Supsended upload queue for items with vehicle ID 10001', 0]])
   await pass()
   expect(await calls()).toHaveLength(1)
 })
@@ -83,7 +102,11 @@ test('a change that was held does not follow a later one', async () => {
   await pass()
   await AddAxleConfigChangeToUploadQueue('10001', 0, axles)
   await pass()
-  expect(await rows('select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles')).toEqual([])
+  expect(
+    await rows(
+      'select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles',
+    ),
+  ).toEqual([])
 })
 
 test('axles wait until the server has made their vehicle, and no longer where nobody will: the job tells of them', async () => {
@@ -93,6 +116,10 @@ test('axles wait until the server has made their vehicle, and no longer where no
   expect([await calls(), await rows('select vehicleid from uploadqueue')]).toEqual([[], [['T4']]])
   await rows('update pending_newvehicles set refusals = 2')
   await pass()
-  expect([await calls(), await rows('select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles')])
-    .toEqual([[], []])
+  expect([
+    await calls(),
+    await rows(
+      'select id from uploadqueue union all select id from queue_axleconfigs union all select id from queue_axles',
+    ),
+  ]).toEqual([[], []])
 })

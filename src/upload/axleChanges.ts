@@ -15,25 +15,59 @@ import { AddQueueItem } from './queue'
 const file = 'backgroundupload'
 
 /** The server is to hear of the vehicle's new axles, all of them, from the front. `modified` is when the fitter changed them. */
-export const AddAxleConfigChangeToUploadQueue = (vehicleId: string, modified: number, axles: readonly VehicleAxle[], on: Queries = database) =>
+export const AddAxleConfigChangeToUploadQueue = (
+  vehicleId: string,
+  modified: number,
+  axles: readonly VehicleAxle[],
+  on: Queries = database,
+) =>
   transaction(async tx => {
-    const failed = failure('AddAxleConfigChangeToUploadQueue', 'Failed to add new axle config to upload queue', 201, file)
-    const change = await one(tx.insertInto('queue_axleconfigs')
-      .values({ addedtoqueuedate: Date.now(), vehicleid: vehicleId, modifieddate: String(modified) }).returning('id'), failed)
-    await run(tx.insertInto('queue_axles').values(axles.map(({ axleOrder, axleType = '', numWheels }) => ({
-      axleconfigqueueid: change!.id, axleorder: axleOrder, axletype: axleType, numwheels: numWheels,
-    }))), failed)
+    const failed = failure(
+      'AddAxleConfigChangeToUploadQueue',
+      'Failed to add new axle config to upload queue',
+      201,
+      file,
+    )
+    const change = await one(
+      tx
+        .insertInto('queue_axleconfigs')
+        .values({ addedtoqueuedate: Date.now(), vehicleid: vehicleId, modifieddate: String(modified) })
+        .returning('id'),
+      failed,
+    )
+    await run(
+      tx.insertInto('queue_axles').values(
+        axles.map(({ axleOrder, axleType = '', numWheels }) => ({
+          axleconfigqueueid: change!.id,
+          axleorder: axleOrder,
+          axletype: axleType,
+          numwheels: numWheels,
+        })),
+      ),
+      failed,
+    )
     await AddQueueItem({ type: 'axleconfig', jobId: '', vehicleId, itemId: change!.id }, tx)
   }, on)
 
 async function ReadAxleConfigFromUploadQueue(changeId: number) {
-  const change = await one(database.selectFrom('queue_axleconfigs').select(['vehicleid', 'modifieddate']).where('id', '=', changeId),
-    failure('ReadAxleConfigFromUploadQueue', 'Failed to read axle config details from upload queue', 203, file))
+  const change = await one(
+    database.selectFrom('queue_axleconfigs').select(['vehicleid', 'modifieddate']).where('id', '=', changeId),
+    failure('ReadAxleConfigFromUploadQueue', 'Failed to read axle config details from upload queue', 203, file),
+  )
   if (!change) return null
-  const axles = await all(database.selectFrom('queue_axles').select(['axleorder as order', 'axletype as type', 'numwheels as numWheels'])
-    .where('axleconfigqueueid', '=', changeId).orderBy('id'),
-  failure('ReadAxlesFromUploadQueue', 'Failed to read axles from upload queue', 203, file))
-  return { vehicleId: change.vehicleid!, modifiedDate: change.modifieddate, axles: axles as { order: number; type: string; numWheels: number }[] }
+  const axles = await all(
+    database
+      .selectFrom('queue_axles')
+      .select(['axleorder as order', 'axletype as type', 'numwheels as numWheels'])
+      .where('axleconfigqueueid', '=', changeId)
+      .orderBy('id'),
+    failure('ReadAxlesFromUploadQueue', 'Failed to read axles from upload queue', 203, file),
+  )
+  return {
+    vehicleId: change.vehicleid!,
+    modifiedDate: change.modifieddate,
+    axles: axles as { order: number; type: string; numWheels: number }[],
+  }
 }
 
 type AxleChange = NonNullable<Awaited<ReturnType<typeof ReadAxleConfigFromUploadQueue>>>
@@ -41,28 +75,56 @@ type AxleChange = NonNullable<Awaited<ReturnType<typeof ReadAxleConfigFromUpload
 /** The server takes each axle as a text. */
 const partsOf = ({ vehicleId, modifiedDate, axles }: AxleChange) => {
   const date = `/Date(${modifiedDate})/`
-  return [['vehicleId', vehicleId] as const, ...axles.map(({ order, type, numWheels }) => ['axleConfigList[]', JSON.stringify({
-    axleConfigId: -1, axleType: type, axleOrder: order, numTires: numWheels, vehicleId, createdDate: date, modifiedDate: date,
-    current: true, createdBy: -1, lastModifiedBy: -1,
-  })] as const)]
+  return [
+    ['vehicleId', vehicleId] as const,
+    ...axles.map(
+      ({ order, type, numWheels }) =>
+        [
+          'axleConfigList[]',
+          JSON.stringify({
+            axleConfigId: -1,
+            axleType: type,
+            axleOrder: order,
+            numTires: numWheels,
+            vehicleId,
+            createdDate: date,
+            modifiedDate: date,
+            current: true,
+            createdBy: -1,
+            lastModifiedBy: -1,
+          }),
+        ] as const,
+    ),
+  ]
 }
 
 async function PushAxleConfigUpdate(change: AxleChange) {
-  const log = (description: string, details = '') => void logInfo({
-    file, location: 'PushAxleConfigUpdate', isApiCall: true, description: `${description} Current page: ${session.get('currentPage')}`,
-    details: `Time Stamp = ${localDateTimeText()}${details}`,
-  })
+  const log = (description: string, details = '') =>
+    void logInfo({
+      file,
+      location: 'PushAxleConfigUpdate',
+      isApiCall: true,
+      description: `${description} Current page: ${session.get('currentPage')}`,
+      details: `Time Stamp = ${localDateTimeText()}${details}`,
+    })
   const { axles, ...config } = change
-  log('PushAxleConfigUpdate Called.', `| configDetails : ${JSON.stringify(config)}| axles : ${JSON.stringify(axles)}| AWAITING CALLBACK`)
+  log(
+    'PushAxleConfigUpdate Called.',
+    `| configDetails : ${JSON.stringify(config)}| axles : ${JSON.stringify(axles)}| AWAITING CALLBACK`,
+  )
   await UpdateListOfAxleDetails(partsOf(change))
   log('PushAxleConfigUpdate Succeeded push to korvel.')
 }
 
 const deleteChanges = async (ids: readonly number[], tx: Queries) => {
-  await run(tx.deleteFrom('queue_axleconfigs').where('id', 'in', ids),
-    failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file))
-  await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', ids),
-    failure('DeleteAxlesFromUploadQueue', 'Failed to delete axles from upload queue', 204, file))
+  await run(
+    tx.deleteFrom('queue_axleconfigs').where('id', 'in', ids),
+    failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file),
+  )
+  await run(
+    tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', ids),
+    failure('DeleteAxlesFromUploadQueue', 'Failed to delete axles from upload queue', 204, file),
+  )
 }
 
 /** Whatever names the vehicle waits until all is released. A change that is refused once more holds up nothing: the jobs tell of the axles too. */
@@ -71,8 +133,13 @@ export async function refuseAxleConfig({ itemid, vehicleid, waited }: QueuedItem
   return hold(async tx => {
     const entry = { file, location: 'PushAxleConfigUpdate/ErrorHandler', code: 0, details: () => '' }
     const told = `upload queue for items with vehicle ID ${vehicleid}`
-    await run(tx.updateTable('uploadqueue').set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) })).where('vehicleid', '=', vehicleid),
-      { ...entry, description: `Failed to suspend ${told}` })
+    await run(
+      tx
+        .updateTable('uploadqueue')
+        .set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) }))
+        .where('vehicleid', '=', vehicleid),
+      { ...entry, description: `Failed to suspend ${told}` },
+    )
     await CreateLogEntry({ ...entry, details: '', description: `Supsended ${told}` }, tx)
   })
 }
@@ -80,7 +147,11 @@ export async function refuseAxleConfig({ itemid, vehicleid, waited }: QueuedItem
 export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<Outcome> {
   const change = await ReadAxleConfigFromUploadQueue(itemid!)
   if (!change) {
-    void logInfo({ file, location: 'UploadAxleConfigChanges', description: 'No data in axle config queue, remove main queue item' })
+    void logInfo({
+      file,
+      location: 'UploadAxleConfigChanges',
+      description: 'No data in axle config queue, remove main queue item',
+    })
     return remove()
   }
   const { vehicleId, axles } = change
@@ -90,10 +161,19 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
   await PushAxleConfigUpdate(change)
   await inPassing(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
   return taken(async tx => {
-    const failed = failure('DeleteAxleConfigFromUploadQueue', 'Failed to delete axle config from upload queue', 204, file)
+    const failed = failure(
+      'DeleteAxleConfigFromUploadQueue',
+      'Failed to delete axle config from upload queue',
+      204,
+      file,
+    )
     // Earlier changes that wait all the same go too: sent now, they would take the new axles back.
-    const upToThis = (await all(tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId).where('id', '<=', itemid), failed))
-      .map(({ id }) => id)
+    const upToThis = (
+      await all(
+        tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId).where('id', '<=', itemid),
+        failed,
+      )
+    ).map(({ id }) => id)
     await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', upToThis), failed)
     await deleteChanges(upToThis, tx)
   })

@@ -8,11 +8,18 @@ import { AddJobToUploadQueue } from './snapshots'
 
 const path = '/KorvelAPI/CancelJob'
 
-const tables = { jobs: 'id', workitems: 'jobid', photos: 'jobid', cache_jobstockdepots: 'jobId', cache_requeststock: 'jobId' }
+const tables = {
+  jobs: 'id',
+  workitems: 'jobid',
+  photos: 'jobid',
+  cache_jobstockdepots: 'jobId',
+  cache_requeststock: 'jobId',
+}
 
 beforeEach(async () => {
   useBackOffice()
-  for (const [table, column] of Object.entries(tables)) await rows(`insert into ${table} (${column}) values ('50001'), ('50002')`)
+  for (const [table, column] of Object.entries(tables))
+    await rows(`insert into ${table} (${column}) values ('50001'), ('50002')`)
   await rows('update jobs set status = 15')
   await AddCancelledJobToUploadQueue('50001')
 })
@@ -20,30 +27,43 @@ beforeEach(async () => {
 const pass = () => ProcessUploadQueue(async () => true)
 const held = async () => {
   const left = []
-  for (const [table, column] of Object.entries(tables)) left.push(...(await rows(`select '${table}' from ${table} where ${column} = '50001'`)).flat())
-  return [...left, ...(await rows('select type from uploadqueue')).flat(), ...(await rows(`select 'row' from queue_cancellations`)).flat()]
+  for (const [table, column] of Object.entries(tables))
+    left.push(...(await rows(`select '${table}' from ${table} where ${column} = '50001'`)).flat())
+  return [
+    ...left,
+    ...(await rows('select type from uploadqueue')).flat(),
+    ...(await rows(`select 'row' from queue_cancellations`)).flat(),
+  ]
 }
 
 test('a job that the server has cancelled leaves the device with all that belongs to it', async () => {
   await pass()
   expect((await asked()).find(asked => asked.path === path)!.query).toEqual({ jobId: '50001' })
   expect(await held()).toEqual([])
-  expect(await rows(`select id from jobs union all select jobId from cache_requeststock`)).toEqual([['50002'], ['50002']])
+  expect(await rows(`select id from jobs union all select jobId from cache_requeststock`)).toEqual([
+    ['50002'],
+    ['50002'],
+  ])
   expect(prompts).toEqual([])
 })
 
-test('stock records that can\'t be deleted hold nothing else up', async () => {
+test("stock records that can't be deleted hold nothing else up", async () => {
   await rows(`create trigger refuse before delete on cache_jobstockdepots begin select raise(abort, 'no'); end`)
   await pass()
   expect(await held()).toEqual(['cache_jobstockdepots'])
-  expect(await rows(`select description from log where iserror = 'true'`)).toEqual([['Failed to delete stock locations for job ID 50001']])
+  expect(await rows(`select description from log where iserror = 'true'`)).toEqual([
+    ['Failed to delete stock locations for job ID 50001'],
+  ])
 })
 
 test('a job can be cancelled again where the server refused', async () => {
   await control('answers', { path, status: 500, times: 1 })
   await pass()
   expect(prompts).toMatchObject([{ text: 'Failed to cancel job (VantroID: 50001). Please try again later.' }])
-  expect(await rows('select id, status from jobs')).toEqual([['50001', 9], ['50002', 15]])
+  expect(await rows('select id, status from jobs')).toEqual([
+    ['50001', 9],
+    ['50002', 15],
+  ])
   await AddCancelledJobToUploadQueue('50001')
   await pass()
   expect(await held()).toEqual([])
@@ -56,11 +76,14 @@ test('a refusal is none where the job is cancelled already: the answer before wa
   expect([await held(), prompts]).toEqual([[], []])
 })
 
-test.each([403, 404])('a job that the server no longer has for this fitter (%i) leaves the device with its cancellation', async status => {
-  for (const asked of [path, '/TabletAPI/GetJobDetails_ForJobId']) await control('answers', { path: asked, status })
-  await pass()
-  expect([await held(), prompts]).toEqual([[], []])
-})
+test.each([403, 404])(
+  'a job that the server no longer has for this fitter (%i) leaves the device with its cancellation',
+  async status => {
+    for (const asked of [path, '/TabletAPI/GetJobDetails_ForJobId']) await control('answers', { path: asked, status })
+    await pass()
+    expect([await held(), prompts]).toEqual([[], []])
+  },
+)
 
 test('the work that was recorded on a job reaches the server before the job goes', async () => {
   await rows('delete from uploadqueue')

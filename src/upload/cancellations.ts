@@ -16,15 +16,30 @@ const file = 'backgroundupload'
 export const AddCancelledJobToUploadQueue = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     const cancelleddate = Date.now()
-    const stored = await one(tx.insertInto('queue_cancellations').values({ jobid: jobId, reason: '', cancelleddate }).returning('id'),
-      failure('AddCancelledJobToUploadQueue', `Failed to add cancel update for job ${jobId} to upload queue`, 201, file))
+    const stored = await one(
+      tx.insertInto('queue_cancellations').values({ jobid: jobId, reason: '', cancelleddate }).returning('id'),
+      failure(
+        'AddCancelledJobToUploadQueue',
+        `Failed to add cancel update for job ${jobId} to upload queue`,
+        201,
+        file,
+      ),
+    )
     await AddQueueItem({ type: 'cancel', createdDate: cancelleddate, jobId, itemId: stored!.id }, tx)
   }, on)
 
 /** What the fitter recorded before reaches the server first: it leaves the device with the job. */
 const hasUnsentWork = async ({ id, jobid }: QueuedItem) =>
-  (await one(database.selectFrom('uploadqueue').select('id').where('jobid', '=', jobid).where('type', '=', 'pause').where('id', '<', id).limit(1),
-    failure('ProcessCancelJobUpdate', `Failed to find earlier items of job ${jobid}`, 203, file))) !== null
+  (await one(
+    database
+      .selectFrom('uploadqueue')
+      .select('id')
+      .where('jobid', '=', jobid)
+      .where('type', '=', 'pause')
+      .where('id', '<', id)
+      .limit(1),
+    failure('ProcessCancelJobUpdate', `Failed to find earlier items of job ${jobid}`, 203, file),
+  )) !== null
 
 /** The fitter finds it on hold, and can cancel it again. An inspection whose audit has gone he would not find. */
 async function takeBack(jobId: string, tx: Queries) {
@@ -34,8 +49,10 @@ async function takeBack(jobId: string, tx: Queries) {
 }
 
 const DeleteCancelledJobFromUploadQueue = (id: number | null, tx: Queries) =>
-  run(tx.deleteFrom('queue_cancellations').where('id', '=', id),
-    failure('DeleteCancelledJobFromUploadQueue', 'Failed to remove cancelled job from upload queue', 203, file))
+  run(
+    tx.deleteFrom('queue_cancellations').where('id', '=', id),
+    failure('DeleteCancelledJobFromUploadQueue', 'Failed to remove cancelled job from upload queue', 203, file),
+  )
 
 const cancelled = ({ itemid, jobid }: QueuedItem) =>
   taken(async tx => {
@@ -64,7 +81,9 @@ async function isClosedOnServer(jobId: string): Promise<boolean> {
 }
 
 export const refuseCancellation = async (item: QueuedItem): Promise<Outcome> =>
-  (await isClosedOnServer(item.jobid!)) ? cancelled(item) : remove(async tx => {
-    await takeBack(item.jobid!, tx)
-    await DeleteCancelledJobFromUploadQueue(item.itemid, tx)
-  })
+  (await isClosedOnServer(item.jobid!))
+    ? cancelled(item)
+    : remove(async tx => {
+        await takeBack(item.jobid!, tx)
+        await DeleteCancelledJobFromUploadQueue(item.itemid, tx)
+      })

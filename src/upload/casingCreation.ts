@@ -9,8 +9,10 @@ import { NothingToSend } from './unsent'
 /** The warehouse makes a casing of a removed tyre. Null where it makes none. */
 export async function ProcessItemCreateCasing(queuedCasingId: number) {
   const location = 'ProcessItemCreateCasing'
-  const casing = await one(database.selectFrom('queue_casings').selectAll().where('id', '=', queuedCasingId),
-    timedFailure(location, 'Failed to get queued casing'))
+  const casing = await one(
+    database.selectFrom('queue_casings').selectAll().where('id', '=', queuedCasingId),
+    timedFailure(location, 'Failed to get queued casing'),
+  )
   if (!casing) throw new NothingToSend(`No queued casing ${queuedCasingId}`)
   await ensureAcceptance(casing.jobId!, 'datacommon', location)
   return CreateCasing({

@@ -8,7 +8,12 @@ import { remove, type Outcome, type QueuedItem } from './outcome'
 import { FailedToPushJobHandler, UploadQueuedJob } from './push'
 import type { QueueItemType } from './queue'
 import { ProcessRiskAssessmentAnswers } from './riskAnswers'
-import { ProcessFitterStatusUpdate, refuseFitterStatusUpdate, refuseStatusUpdate, UploadStatusUpdate } from './statusUpdates'
+import {
+  ProcessFitterStatusUpdate,
+  refuseFitterStatusUpdate,
+  refuseStatusUpdate,
+  UploadStatusUpdate,
+} from './statusUpdates'
 
 interface ItemType {
   /** Where its details stand. Where the row is gone, or belongs to another job, there is nothing to send. */
@@ -36,39 +41,73 @@ const drop = async () => remove()
 export const itemTypes: Record<QueueItemType, ItemType> = {
   PendingNewJob: { handle: ProcessPendingNewJob, refused: refuseNewJob, failed: 'Failed to process new job' },
   status: {
-    details: 'queue_statusupdates', namesJob: true, setsStatus: true, outlastsTrouble: true,
-    handle: UploadStatusUpdate, refused: refuseStatusUpdate, failed: 'Failed to begin processing status update',
+    details: 'queue_statusupdates',
+    namesJob: true,
+    setsStatus: true,
+    outlastsTrouble: true,
+    handle: UploadStatusUpdate,
+    refused: refuseStatusUpdate,
+    failed: 'Failed to begin processing status update',
   },
   pause: {
-    details: 'queue_jobs', namesJob: true, setsStatus: true,
-    handle: item => UploadQueuedJob(item, false), refused: FailedToPushJobHandler, failed: 'Failed to begin processing paused job upload',
+    details: 'queue_jobs',
+    namesJob: true,
+    setsStatus: true,
+    handle: item => UploadQueuedJob(item, false),
+    refused: FailedToPushJobHandler,
+    failed: 'Failed to begin processing paused job upload',
   },
   complete: {
-    details: 'queue_jobs', namesJob: true, setsStatus: true,
-    handle: item => UploadQueuedJob(item, true), refused: FailedToPushJobHandler, failed: 'Failed to begin processing completed job upload',
+    details: 'queue_jobs',
+    namesJob: true,
+    setsStatus: true,
+    handle: item => UploadQueuedJob(item, true),
+    refused: FailedToPushJobHandler,
+    failed: 'Failed to begin processing completed job upload',
   },
   cancel: {
-    details: 'queue_cancellations', namesJob: true, setsStatus: true,
-    handle: ProcessCancelJobUpdate, refused: refuseCancellation, failed: 'Failed to begin processing job cancellation',
+    details: 'queue_cancellations',
+    namesJob: true,
+    setsStatus: true,
+    handle: ProcessCancelJobUpdate,
+    refused: refuseCancellation,
+    failed: 'Failed to begin processing job cancellation',
   },
   axleconfig: {
-    details: 'queue_axleconfigs', handle: UploadAxleConfigChanges, refused: refuseAxleConfig, failed: 'Failed to begin processing axle config upload',
+    details: 'queue_axleconfigs',
+    handle: UploadAxleConfigChanges,
+    refused: refuseAxleConfig,
+    failed: 'Failed to begin processing axle config upload',
   },
   fitterStatus: {
-    namesJob: true, setsStatus: true, outlastsTrouble: true,
-    handle: ProcessFitterStatusUpdate, refused: refuseFitterStatusUpdate, failed: 'Failed to process fitter status update',
+    namesJob: true,
+    setsStatus: true,
+    outlastsTrouble: true,
+    handle: ProcessFitterStatusUpdate,
+    refused: refuseFitterStatusUpdate,
+    failed: 'Failed to process fitter status update',
   },
   LiveStockTransaction: {
-    namesJob: true, mayLackJob: true, patience: 4000,
-    handle: ProcessLiveStockTransaction, refused: refuseLiveStockTransaction, failed: 'Failed to process livestock transaction',
+    namesJob: true,
+    mayLackJob: true,
+    patience: 4000,
+    handle: ProcessLiveStockTransaction,
+    refused: refuseLiveStockTransaction,
+    failed: 'Failed to process livestock transaction',
   },
   /** Answers that the server will not have stay on the device. */
   riskAssessmentAnswers: {
-    namesJob: true, outlastsTrouble: true,
-    handle: ProcessRiskAssessmentAnswers, refused: drop, failed: 'Failed to process Risk Assessment Answers',
+    namesJob: true,
+    outlastsTrouble: true,
+    handle: ProcessRiskAssessmentAnswers,
+    refused: drop,
+    failed: 'Failed to process Risk Assessment Answers',
   },
   SetInspectionAuditId: {
-    namesJob: true, outlastsTrouble: true, handle: ProcessNewInspectionAuditId, refused: drop,
+    namesJob: true,
+    outlastsTrouble: true,
+    handle: ProcessNewInspectionAuditId,
+    refused: drop,
     failed: ({ jobid }) => `Failed to process new audit parent id for inspection job ${jobid}`,
   },
 }

@@ -12,7 +12,10 @@ import { UpdateCreatedAncillaryItem } from '@/stock/addOnItems'
 import { DeleteQueuedCasingById, SetQueuedCasingSent } from '@/stock/queuedCasings'
 import { markSold } from '@/stock/sold'
 import {
-  hasChangedVans, UpdateAncillaryItemTransactionItemId, type StockTransaction, type StockTransactionType,
+  hasChangedVans,
+  UpdateAncillaryItemTransactionItemId,
+  type StockTransaction,
+  type StockTransactionType,
 } from '@/stock/transactions'
 import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock'
 import { ProcessItemCreateCasing } from './casingCreation'
@@ -47,10 +50,24 @@ const van = () => ({ VehicleId: device.get('currentWmsVehicleId') })
 const fitter = () => ({ EmployeeCode: device.get('employeeRef'), ...van() })
 
 const toJob = ({ itemId, uniqueId, jobId, wheelPosition }: StockTransaction) =>
-  warehouse.MoveItem({ ContainerName: null, ItemId: itemId, uniqueId, VantroID: jobId, WheelPosition: wheelPosition, ...fitter() })
+  warehouse.MoveItem({
+    ContainerName: null,
+    ItemId: itemId,
+    uniqueId,
+    VantroID: jobId,
+    WheelPosition: wheelPosition,
+    ...fitter(),
+  })
 
 const toContainer = ({ itemId, uniqueId, destination }: StockTransaction) =>
-  warehouse.MoveItem({ ContainerName: destination, ItemId: itemId, uniqueId, VantroID: null, WheelPosition: null, ...fitter() })
+  warehouse.MoveItem({
+    ContainerName: destination,
+    ItemId: itemId,
+    uniqueId,
+    VantroID: null,
+    WheelPosition: null,
+    ...fitter(),
+  })
 
 const isIn = async (container: string | null, { itemId }: StockTransaction) =>
   (await GetAllItemsByContainer(container!)).some(({ ItemId }) => ItemId === Number(itemId))
@@ -72,10 +89,18 @@ async function reachVan(movement: StockTransaction) {
 }
 
 async function createAddOnItem({ vehicleStockId, jobId, wheelPosition, quantity }: StockTransaction) {
-  const item = await one(database.selectFrom('cache_vehiclestock').select('stockId').where('id', '=', vehicleStockId),
-    timedFailure('GetVehicleStockIdById', `Failed to get stock id of vehicle stock ${vehicleStockId}`))
+  const item = await one(
+    database.selectFrom('cache_vehiclestock').select('stockId').where('id', '=', vehicleStockId),
+    timedFailure('GetVehicleStockIdById', `Failed to get stock id of vehicle stock ${vehicleStockId}`),
+  )
   if (!item) throw new NothingToSend(`No vehicle stock ${vehicleStockId}`)
-  return warehouse.MoveAncillaryItem({ StockId: item.stockId, VantroID: jobId, WheelPosition: wheelPosition, Quantity: quantity, ...fitter() })
+  return warehouse.MoveAncillaryItem({
+    StockId: item.stockId,
+    VantroID: jobId,
+    WheelPosition: wheelPosition,
+    Quantity: quantity,
+    ...fitter(),
+  })
 }
 
 async function removeAddOnItem({ itemId, vehicleStockId }: StockTransaction) {
@@ -88,13 +113,20 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   MoveItem_Job: { send: toJob, afterFailedCount: 'ProcessJobItemMovement' },
   MoveItem_Job_Casing: { send: toJob, afterFailedCount: 'ProcessMoveCasingItem' },
   MoveItem_Job_Cancel: {
-    send: toContainer, afterFailedCount: 'ProcessJobCancellationItemMovement', errorLocation: 'PushLiveStockTransaction - MoveItem_JobCancel',
+    send: toContainer,
+    afterFailedCount: 'ProcessJobCancellationItemMovement',
+    errorLocation: 'PushLiveStockTransaction - MoveItem_JobCancel',
   },
   MoveItem_UnloadVehicle: { send: leaveVan },
   MoveItem_LoadVehicle: { send: reachVan },
   MoveItem_WheelPosition: {
     send: ({ itemId, jobId, wheelPosition }) =>
-      warehouse.UpdateLiveStockWheelPosition({ ItemId: itemId, VantroID: jobId, WheelPosition: wheelPosition, ...van() }),
+      warehouse.UpdateLiveStockWheelPosition({
+        ItemId: itemId,
+        VantroID: jobId,
+        WheelPosition: wheelPosition,
+        ...van(),
+      }),
     afterFailedCount: 'ProcessItemWheelPositionUpdate',
   },
   MoveItem_Job_NonStock: {
@@ -110,7 +142,8 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   MoveItem_Job_RemoveNonStock: {
     send: removeAddOnItem,
     follows: ({ vehicleStockId }, tx) => DeleteVehicleStockById(vehicleStockId!, tx),
-    afterFailedCount: 'ProcessAncillaryItemRemoval', wantsGone: true,
+    afterFailedCount: 'ProcessAncillaryItemRemoval',
+    wantsGone: true,
   },
   CreateCasing: {
     send: ({ itemId }) => ProcessItemCreateCasing(Number(itemId)),
@@ -122,8 +155,17 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
     },
   },
   AcceptJob: {
-    send: ({ jobId, transactionCount }) => warehouse.withTransactionCount(() =>
-      PushStatusUpdate({ jobId, statusId: JobStatus.Accepted, comments: '', depotId: 0, createdDate: new Date(), transactionCount: Number(transactionCount) })),
+    send: ({ jobId, transactionCount }) =>
+      warehouse.withTransactionCount(() =>
+        PushStatusUpdate({
+          jobId,
+          statusId: JobStatus.Accepted,
+          comments: '',
+          depotId: 0,
+          createdDate: new Date(),
+          transactionCount: Number(transactionCount),
+        }),
+      ),
     blamesCount: true,
   },
   AcceptInvoice: {
@@ -134,10 +176,13 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   CompleteInvoice: {
     send: async ({ jobId }) => warehouse.CompleteInvoice(jobId!, await GetJobTypeByJobId(jobId!)),
     follows: async ({ jobId }, tx, heard) => (heard ? markSold(jobId!, tx) : undefined),
-    needsAcceptance: true, location: 'ProcessInvoiceCompletion', blamesCount: true,
+    needsAcceptance: true,
+    location: 'ProcessInvoiceCompletion',
+    blamesCount: true,
   },
   RejectInvoice: {
     send: async ({ jobId }) => warehouse.RejectInvoice(jobId!, await GetJobTypeByJobId(jobId!)),
-    location: 'ProcessInvoiceRejection', blamesCount: true,
+    location: 'ProcessInvoiceRejection',
+    blamesCount: true,
   },
 }

@@ -19,14 +19,22 @@ async function newDay() {
   useBackOffice()
   forgetSignOfLife()
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
-  for (const [key, value] of Object.entries({ currentWmsVehicleId: 301, employeeRef: 'E7', currentVehicleContainer: 'VAN301', depotId: 12, wmsCurrentTransactionCount: count })) {
+  for (const [key, value] of Object.entries({
+    currentWmsVehicleId: 301,
+    employeeRef: 'E7',
+    currentVehicleContainer: 'VAN301',
+    depotId: 12,
+    wmsCurrentTransactionCount: count,
+  })) {
     device.set(key as 'employeeRef', String(value))
   }
   await rows('insert into jobs (id, jobtypeid, status) values (?, 1, 4)', jobId)
   // A tyre, an add-on item that is yet to be made, and one that the warehouse has.
   await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, stockId, jobId, wheelPosition, isAncillaryStock) values
     (1, 10002, 710002, 1, null, null, 'false'), (2, 0, 0, 50170, '50008', 'A1', 'true'), (3, 10009, 0, 50171, '50008', 'A1', 'true')`)
-  await rows(`insert into queue_casings (id, jobId, wheelPosition, casingStockId, casingBarcode, casingSerialNumber, itemId) values (5, '50008', 'A1', 30001, '71', 'S1', 0)`)
+  await rows(
+    `insert into queue_casings (id, jobId, wheelPosition, casingStockId, casingBarcode, casingSerialNumber, itemId) values (5, '50008', 'A1', 30001, '71', 'S1', 0)`,
+  )
 }
 
 beforeEach(newDay)
@@ -50,17 +58,28 @@ const types = Object.keys(movements) as StockTransactionType[]
 /** `stamp` is the van's count as the movement was made. */
 async function record(type: StockTransactionType, stamp: number | null = count, over = {}) {
   await InsertLiveStockTransaction({ type, ...movements[type], ...over })
-  await rows('update livestock_transactions set transactionCount = ? where id = (select max(id) from livestock_transactions)', stamp)
+  await rows(
+    'update livestock_transactions set transactionCount = ? where id = (select max(id) from livestock_transactions)',
+    stamp,
+  )
 }
 
 const run = () => ProcessUploadQueue(async () => true)
 const calls = async () => (await asked()).map(({ path }) => path.split('/').at(-1)!)
-const queued = async () => (await rows(`select coalesce(transactionType, q.type) from uploadqueue q
-  left join livestock_transactions t on t.id = q.itemid and q.type = 'LiveStockTransaction' order by q.id`)).flat()
+const queued = async () =>
+  (
+    await rows(`select coalesce(transactionType, q.type) from uploadqueue q
+  left join livestock_transactions t on t.id = q.itemid and q.type = 'LiveStockTransaction' order by q.id`)
+  ).flat()
 
 const endpoints: Partial<Record<StockTransactionType, string>> = {
-  MoveItem_WheelPosition: 'UpdateWheelPosition', MoveItem_Job_NonStock: 'MoveAddOnItem', MoveItem_Job_RemoveNonStock: 'DeleteAddOnItem',
-  CreateCasing: 'CreateCasingItem', AcceptInvoice: 'AcceptInvoice', CompleteInvoice: 'CompleteInvoice', RejectInvoice: 'RejectLiveStockInvoice',
+  MoveItem_WheelPosition: 'UpdateWheelPosition',
+  MoveItem_Job_NonStock: 'MoveAddOnItem',
+  MoveItem_Job_RemoveNonStock: 'DeleteAddOnItem',
+  CreateCasing: 'CreateCasingItem',
+  AcceptInvoice: 'AcceptInvoice',
+  CompleteInvoice: 'CompleteInvoice',
+  RejectInvoice: 'RejectLiveStockInvoice',
 }
 const pathOf = (type: StockTransactionType) =>
   type === 'AcceptJob' ? '/TabletAPI/PushStatusUpdate_JSON' : `/LiveStockAPI/${endpoints[type] ?? 'MoveItem'}`
@@ -72,14 +91,15 @@ const answers = {
   'says that it was played': [[409, 409], count - 1, ['closed', 2, 0]],
   'is a conflict at the same count': [[409, 409], count, ['waits', 2, 0]],
   'is a conflict without a stamp': [[409, 409], null, ['waits', 2, 0]],
-  'is a fault of the warehouse\'s': [[500], count - 1, ['waits', 1, 0]],
+  "is a fault of the warehouse's": [[500], count - 1, ['waits', 1, 0]],
   'is none': [[0], count - 1, ['waits', 1, 0]],
   'is that nobody knows the item': [[404], count, ['closed', 1, 1]],
   'is a refusal': [[400], count, ['closed', 1, 1]],
 } as const
 
 test.each(types.flatMap(type => Object.entries(answers).map(([answer, row]) => [type, answer, ...row] as const)))(
-  'the answer to %s %s', async (type, _, statuses, stamp, outcome) => {
+  'the answer to %s %s',
+  async (type, _, statuses, stamp, outcome) => {
     await record(type, stamp)
     const path = pathOf(type)
     for (const status of [...statuses].reverse()) {
@@ -87,7 +107,7 @@ test.each(types.flatMap(type => Object.entries(answers).map(([answer, row]) => [
     }
     await asked()
     await run()
-    const [[sent]] = await rows('select sent from livestock_transactions') as [[string]]
+    const [[sent]] = (await rows('select sent from livestock_transactions')) as [[string]]
     expect(await queued()).toEqual(sent === 'true' ? [] : [type])
     const sends = (await calls()).filter(call => path.endsWith(`/${call}`)).length
     const [end, sendings, told] = outcome
@@ -95,17 +115,52 @@ test.each(types.flatMap(type => Object.entries(answers).map(([answer, row]) => [
     const isGone = type === 'MoveItem_Job_RemoveNonStock' && statuses[0] === 404
     expect([sent === 'true' ? 'closed' : 'waits', sends, prompts.length]).toEqual([end, sendings, isGone ? 0 : told])
     if (prompts.length) expect(prompts).toMatchObject([{ text: 'No' }])
-  })
+  },
+)
 
 const held = async () => ({
   stock: await rows('select id, itemId from cache_vehiclestock order by id'),
-  casings: [...await rows('select itemId from cache_casings'), ...await rows(`select id from queue_casings where sent = 'false'`)].flat(),
+  casings: [
+    ...(await rows('select itemId from cache_casings')),
+    ...(await rows(`select id from queue_casings where sent = 'false'`)),
+  ].flat(),
 })
-const before = { stock: [[1, 10002], [2, 0], [3, 10009]], casings: [5] }
+const before = {
+  stock: [
+    [1, 10002],
+    [2, 0],
+    [3, 10009],
+  ],
+  casings: [5],
+}
 
 test.each<[StockTransactionType, object, object]>([
-  ['MoveItem_Job_NonStock', { stock: [[1, 10002], [2, 90413], [3, 10009]] }, {}],
-  ['MoveItem_Job_RemoveNonStock', { stock: [[1, 10002], [2, 0]] }, { stock: [[1, 10002], [2, 0]] }],
+  [
+    'MoveItem_Job_NonStock',
+    {
+      stock: [
+        [1, 10002],
+        [2, 90413],
+        [3, 10009],
+      ],
+    },
+    {},
+  ],
+  [
+    'MoveItem_Job_RemoveNonStock',
+    {
+      stock: [
+        [1, 10002],
+        [2, 0],
+      ],
+    },
+    {
+      stock: [
+        [1, 10002],
+        [2, 0],
+      ],
+    },
+  ],
   ['CreateCasing', { casings: [90413] }, { casings: [] }],
   ['MoveItem_Job_Cancel', {}, {}],
 ])('%s changes what the device holds when it is taken, and when it was played before', async (type, taken, played) => {
@@ -114,7 +169,9 @@ test.each<[StockTransactionType, object, object]>([
   expect(await held()).toEqual({ ...before, ...taken })
   await rows('delete from cache_vehiclestock')
   await rows('delete from cache_casings')
-  await rows(`insert into cache_vehiclestock (id, itemId, stockId) values (1, 10002, 1), (2, 0, 50170), (3, 10009, 50171)`)
+  await rows(
+    `insert into cache_vehiclestock (id, itemId, stockId) values (1, 10002, 1), (2, 0, 50170), (3, 10009, 50171)`,
+  )
   await rows('insert or replace into queue_casings (id, jobId) values (5, ?)', jobId)
   await control('answers', { path: pathOf(type), status: 409 })
   await record(type, 0)
@@ -131,14 +188,21 @@ test('an add-on item made and taken off without a signal is removed by the numbe
   expect(await queued()).toEqual([])
   expect((await asked()).flatMap(({ body }) => (body as { itemId?: string } | null)?.itemId ?? [])).toEqual(['90413'])
   expect(await rows('select itemId from livestock_transactions')).toEqual([[90413], [90413], [10015]])
-  expect((await held()).stock).toEqual([[1, 10002], [3, 10009]])
+  expect((await held()).stock).toEqual([
+    [1, 10002],
+    [3, 10009],
+  ])
 })
 
 test('an add-on item that the warehouse has taken off already, unheard, is gone without a word', async () => {
   await record('MoveItem_Job_RemoveNonStock')
   await record('MoveItem_Job_RemoveNonStock')
   await run()
-  expect([await queued(), prompts.length, (await calls()).filter(call => call === 'DeleteAddOnItem').length]).toEqual([[], 0, 2])
+  expect([await queued(), prompts.length, (await calls()).filter(call => call === 'DeleteAddOnItem').length]).toEqual([
+    [],
+    0,
+    2,
+  ])
 })
 
 test('what can never be sent holds nothing up', async () => {
@@ -168,7 +232,8 @@ test('behind a movement that stays wait those of its job and its item; all else 
 })
 
 test.each([
-  ['the page of somebody on the way', '/LiveStockAPI/MoveItem', '<html>'], ['a refusal to count', '/LiveStockAPI/GetVehicleTransactionCount', undefined],
+  ['the page of somebody on the way', '/LiveStockAPI/MoveItem', '<html>'],
+  ['a refusal to count', '/LiveStockAPI/GetVehicleTransactionCount', undefined],
 ])('%s is no refusal of the movement', async (_, path, body) => {
   await control('answers', { path, status: 404, body })
   await record('MoveItem_Job')
@@ -210,7 +275,13 @@ test('an item that was received and handed on is not taken back from the van tha
 })
 
 test('a movement waits until the server has its job', async () => {
-  const temporary = await AddNewJobToUploadQueue({ jobTypeId: 1, fleetId: 100, vehicleId: '10001', location: 'Yard', startedDate: 5 })
+  const temporary = await AddNewJobToUploadQueue({
+    jobTypeId: 1,
+    fleetId: 100,
+    vehicleId: '10001',
+    location: 'Yard',
+    startedDate: 5,
+  })
   await rows('insert into jobs (id) values (?)', temporary)
   await rows(`update uploadqueue set holdinqueue = 'true'`)
   await record('MoveItem_Job', count, { jobId: temporary })
@@ -225,24 +296,32 @@ test('a movement waits until the server has its job', async () => {
   expect(moved!.body).toMatchObject({ VantroID: expect.stringMatching(/^\d+$/) as string })
 })
 
-test('after a failed read of the count the job\'s acceptance comes first, but not between vans', async () => {
+test("after a failed read of the count the job's acceptance comes first, but not between vans", async () => {
   const acceptance = ['IsWmsAcceptanceSet', 'AcceptInvoice']
   for (const [type, expected] of [
-    ['MoveItem_Job', [...acceptance, 'MoveItem']], ['MoveItem_UnloadVehicle', ['GetAllItemsByContainer']], ['RejectInvoice', []],
+    ['MoveItem_Job', [...acceptance, 'MoveItem']],
+    ['MoveItem_UnloadVehicle', ['GetAllItemsByContainer']],
+    ['RejectInvoice', []],
   ] as const) {
     await control('answers', { path: '/LiveStockAPI/GetVehicleTransactionCount', status: 500, times: 1 })
     await control('answers', { path: '/LiveStockAPI/IsWmsAcceptanceSet', body: false, times: 1 })
     await record(type)
     await asked()
     await run()
-    expect((await calls()).filter(call => call !== 'GetVehicleTransactionCount' && call !== 'SignalHeartbeat')).toEqual(expected)
+    expect((await calls()).filter(call => call !== 'GetVehicleTransactionCount' && call !== 'SignalHeartbeat')).toEqual(
+      expected,
+    )
     await control('answers', { path: '/LiveStockAPI/IsWmsAcceptanceSet' })
     await run()
     await asked()
   }
 })
 
-test.each([[409, 'waits'], [500, 'waits'], [410, 'closed']])('an acceptance on the way answered by %i: the movement %s', async (status, end) => {
+test.each([
+  [409, 'waits'],
+  [500, 'waits'],
+  [410, 'closed'],
+])('an acceptance on the way answered by %i: the movement %s', async (status, end) => {
   await control('answers', { path: '/LiveStockAPI/IsWmsAcceptanceSet', body: false })
   await control('answers', { path: '/LiveStockAPI/AcceptInvoice', status })
   await record('CompleteInvoice', count - 1)
@@ -254,18 +333,25 @@ test.each([[409, 'waits'], [500, 'waits'], [410, 'closed']])('an acceptance on t
 })
 
 test.each([
-  [410, null, null, 6], [409, false, null, 6], [409, true, null, 4], [409, null, null, 4], [410, null, 'true', 4],
+  [410, null, null, 6],
+  [409, false, null, 6],
+  [409, true, null, 4],
+  [409, null, null, 4],
+  [410, null, 'true', 4],
 ])('an acceptance answered by %i, the job allocated: %s, begun: %s', async (status, allocated, begun, left) => {
   await rows('update jobs set begun = ?', begun)
   await control('answers', { path: '/LiveStockAPI/AcceptInvoice', status })
-  await control('answers', { path: '/KorvelAPI/JobAllocationCheck', ...(allocated === null ? { status: 500 } : { body: allocated }) })
+  await control('answers', {
+    path: '/KorvelAPI/JobAllocationCheck',
+    ...(allocated === null ? { status: 500 } : { body: allocated }),
+  })
   await record('AcceptInvoice')
   await run()
   expect(await rows('select status from jobs')).toEqual([[left]])
   expect(await queued()).toEqual(status === 409 && allocated !== false ? ['AcceptInvoice'] : [])
 })
 
-test('the device\'s count is the warehouse\'s again once nothing waits', async () => {
+test("the device's count is the warehouse's again once nothing waits", async () => {
   await control('answers', { path: '/LiveStockAPI/MoveItem', status: 409 })
   device.set('wmsCurrentTransactionCount', '7')
   await record('MoveItem_UnloadVehicle', 7)
@@ -279,13 +365,28 @@ test('the device\'s count is the warehouse\'s again once nothing waits', async (
 
 /** A day's movements: what was recorded is in the queue until the warehouse has it, with all that changes by it. */
 const day: StockTransactionType[] = [
-  'AcceptInvoice', 'MoveItem_Job', 'MoveItem_WheelPosition', 'MoveItem_Job_Casing', 'MoveItem_Job_NonStock', 'MoveItem_Job_RemoveNonStock',
-  'MoveItem_Job_Cancel', 'MoveItem_UnloadVehicle', 'MoveItem_LoadVehicle', 'CreateCasing', 'CompleteInvoice',
+  'AcceptInvoice',
+  'MoveItem_Job',
+  'MoveItem_WheelPosition',
+  'MoveItem_Job_Casing',
+  'MoveItem_Job_NonStock',
+  'MoveItem_Job_RemoveNonStock',
+  'MoveItem_Job_Cancel',
+  'MoveItem_UnloadVehicle',
+  'MoveItem_LoadVehicle',
+  'CreateCasing',
+  'CompleteInvoice',
 ]
 
 async function expectAgreement() {
-  const closed = (await rows(`select transactionType from livestock_transactions where sent = 'true' and sentDate is not null`)).flat()
-  expect(await queued()).toEqual((await rows('select transactionType from livestock_transactions order by id')).flat().filter(type => !closed.includes(type)))
+  const closed = (
+    await rows(`select transactionType from livestock_transactions where sent = 'true' and sentDate is not null`)
+  ).flat()
+  expect(await queued()).toEqual(
+    (await rows('select transactionType from livestock_transactions order by id'))
+      .flat()
+      .filter(type => !closed.includes(type)),
+  )
   const { stock, casings } = await held()
   expect(stock.map(([id]) => id)).toEqual(closed.includes('MoveItem_Job_RemoveNonStock') ? [1, 2] : [1, 2, 3])
   expect(stock[1]![1] !== 0).toBe(closed.includes('MoveItem_Job_NonStock'))
@@ -297,21 +398,30 @@ async function expectAllClosed() {
   await expectAgreement()
   expect(await queued()).toEqual([])
   const van = await GetAllItemsByContainerAndDepot('VAN301', 12)
-  expect(van.filter(({ ItemId }) => [10001, 10002, 10007, 10009, 10015, 20001].includes(ItemId)).map(({ ItemId, VantroID }) => [ItemId, VantroID]))
-    .toEqual([[10002, 0], [20001, 0]])
+  expect(
+    van
+      .filter(({ ItemId }) => [10001, 10002, 10007, 10009, 10015, 20001].includes(ItemId))
+      .map(({ ItemId, VantroID }) => [ItemId, VantroID]),
+  ).toEqual([
+    [10002, 0],
+    [20001, 0],
+  ])
 }
 
-test.each(['a statement fails', 'the page is closed'] as const)('wherever %s, stock, movement and queue agree, and the next runs end with all of it', async how => {
-  for (let statements = 0, hasBroken = true; hasBroken; statements += 3) {
-    if (statements) await newDay()
-    for (const type of day) await record(type)
-    breakAfter(statements, how)
-    await run().catch(() => {})
-    hasBroken = mend()
-    await expectAgreement()
-    await expectAllClosed()
-  }
-})
+test.each(['a statement fails', 'the page is closed'] as const)(
+  'wherever %s, stock, movement and queue agree, and the next runs end with all of it',
+  async how => {
+    for (let statements = 0, hasBroken = true; hasBroken; statements += 3) {
+      if (statements) await newDay()
+      for (const type of day) await record(type)
+      breakAfter(statements, how)
+      await run().catch(() => {})
+      hasBroken = mend()
+      await expectAgreement()
+      await expectAllClosed()
+    }
+  },
+)
 
 test('whichever call fails, stock, movement and queue agree, and the next run ends with all of it', async () => {
   for (const type of day) await record(type)
@@ -319,12 +429,13 @@ test('whichever call fails, stock, movement and queue agree, and the next run en
   await run()
   const paths = new Set((await asked()).map(({ path }) => path))
   expect(paths.size).toBeGreaterThan(9)
-  for (const path of paths) for (const status of [0, 409, 500]) {
-    await newDay()
-    for (const type of day) await record(type)
-    await control('answers', { path, status, times: 1 })
-    await run()
-    await expectAgreement()
-    await expectAllClosed()
-  }
+  for (const path of paths)
+    for (const status of [0, 409, 500]) {
+      await newDay()
+      for (const type of day) await record(type)
+      await control('answers', { path, status, times: 1 })
+      await run()
+      await expectAgreement()
+      await expectAllClosed()
+    }
 })

@@ -13,7 +13,12 @@ import { stockFailureText } from '@/server/stock'
 import { sendAgainOnConflict, WriteFailed } from '@/server/stockWrites'
 import { CancelLiveStock } from '@/stock/returns'
 import {
-  GetUnsentLiveStockTransaction, GetUnsentLiveStockTransactions, isBehindAnother, needsJob, storedTransactionCount, UpdateStockTransactionSentStatus,
+  GetUnsentLiveStockTransaction,
+  GetUnsentLiveStockTransactions,
+  isBehindAnother,
+  needsJob,
+  storedTransactionCount,
+  UpdateStockTransactionSentStatus,
   type StockTransaction,
 } from '@/stock/transactions'
 import { ensureAcceptance } from './acceptance'
@@ -45,7 +50,10 @@ function catchUp(count: number, location: string) {
   const stored = storedTransactionCount()
   if (stored === null || count <= stored) return
   void logInfo({
-    file, location, description: 'Transaction Count increment', details: `Before (src=Tablet): ${stored} After (src=Ostiv): ${count} |`,
+    file,
+    location,
+    description: 'Transaction Count increment',
+    details: `Before (src=Tablet): ${stored} After (src=Ostiv): ${count} |`,
   })
   device.set('wmsCurrentTransactionCount', String(count))
 }
@@ -53,11 +61,18 @@ function catchUp(count: number, location: string) {
 /** The warehouse had heard of it before: the answer was lost. */
 const closePlayed = (movement: StockTransaction, count: number, location: string, countLocation: string) =>
   close(movement, {}, async tx => {
-    const isLast = await GetUnsentLiveStockTransactions(tx).then(waiting => !waiting.length, () => false)
+    const isLast = await GetUnsentLiveStockTransactions(tx).then(
+      waiting => !waiting.length,
+      () => false,
+    )
     whenCommitted(() => {
       void logInfo({
-        file, location, description: 'Transaction Count Mismatch Handled', isApiCall: true,
-        details: `Transaction count mismatch has been handled. Ostiv count = ${count} current transactions transaction count = ` +
+        file,
+        location,
+        description: 'Transaction Count Mismatch Handled',
+        isApiCall: true,
+        details:
+          `Transaction count mismatch has been handled. Ostiv count = ${count} current transactions transaction count = ` +
           `${String(movement.transactionCount)}. Transaction already played and removed from queue. | ${JSON.stringify(movement)}`,
       })
       if (isLast) catchUp(count, countLocation)
@@ -68,8 +83,10 @@ const closePlayed = (movement: StockTransaction, count: number, location: string
 const closeLostJob = (movement: StockTransaction) =>
   close(movement, null, async tx => {
     const jobId = movement.jobId!
-    const job = await one(tx.selectFrom('jobs').select('id').where('id', '=', jobId).where(isToDo),
-      failure('PushLiveStockTransaction - AcceptInvoice', `Failed to find job ${jobId}`, 203, file))
+    const job = await one(
+      tx.selectFrom('jobs').select('id').where('id', '=', jobId).where(isToDo),
+      failure('PushLiveStockTransaction - AcceptInvoice', `Failed to find job ${jobId}`, 203, file),
+    )
     if (job) await UpdateJobStatus_ForJobId(jobId, JobStatus.Rejected, tx)
   })
 
@@ -125,7 +142,13 @@ async function PushLiveStockTransaction(movement: StockTransaction, name?: strin
 }
 
 const tellGone = (description: string) =>
-  void CreateLogEntry({ file, location: 'ProcessLiveStockTransaction', description, details: 'Transaction not found. Removing item from queue', code: 0 })
+  void CreateLogEntry({
+    file,
+    location: 'ProcessLiveStockTransaction',
+    description,
+    details: 'Transaction not found. Removing item from queue',
+    code: 0,
+  })
 
 /**
  * Tells the warehouse of a movement. One that it does not take stays, and behind it those of its job and its item; the others have
@@ -138,7 +161,12 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
     return remove()
   }
   const { transactionType, jobId } = movement
-  if (!(transactionType in movementTypes) || (jobId !== null && !isServerId(jobId)) || (await isBehindAnother(movement))) return keep
+  if (
+    !(transactionType in movementTypes) ||
+    (jobId !== null && !isServerId(jobId)) ||
+    (await isBehindAnother(movement))
+  )
+    return keep
   // The office has cancelled the job while it was open here: what was put on it since goes back too.
   if (needsJob(movement) && !(await CheckIfJobExists(jobId!))) return remove(tx => CancelLiveStock(jobId!, tx))
   try {

@@ -25,7 +25,8 @@ const file = 'backgroundupload'
 const nextSuffix = () => wholeNumber(device.get('jobIdSuffix')) ?? 1
 
 /** For a job that the server does not know yet. The next job's has another suffix. */
-export const newTemporaryJobId = () => [deviceIdentifier(), device.get('userid'), new Date().toISOString(), nextSuffix()].join('_')
+export const newTemporaryJobId = () =>
+  [deviceIdentifier(), device.get('userid'), new Date().toISOString(), nextSuffix()].join('_')
 
 /** A job that the fitter makes. */
 export interface MadeJob {
@@ -52,41 +53,67 @@ const withInvoice: readonly number[] = [JobType.Breakdown, JobType.ScheduledWork
  * The job waits to be made on the server. Gives its temporary id; what else belongs to it joins the transaction. With live stock
  * the warehouse hears of it too.
  */
-export const AddNewJobToUploadQueue = (job: MadeJob, settings: CompanySettings = {}, on: Queries = database): Promise<string> =>
+export const AddNewJobToUploadQueue = (
+  job: MadeJob,
+  settings: CompanySettings = {},
+  on: Queries = database,
+): Promise<string> =>
   transaction(async tx => {
     const temporaryId = newTemporaryJobId()
     const id = job.id ?? temporaryId
-    const row = tx.insertInto('pending_newjobs').values({
-      id, type: job.jobTypeId, fleetid: job.fleetId, vehicleid: job.vehicleId, vehiclevrm: wordsOr(job.vrm, 'null'),
-      location: words(job.location), starteddate: job.startedDate, jobcompositeid: job.compositeId ?? temporaryId,
-      parentjobid: job.jobTypeId === JobType.FleetAudit ? id : job.parentJobId ?? 'null',
-      holdinqueue: flagOf(await isVehicleAwaited(job.vehicleId, tx)), locationid: job.locationId ?? 'null',
-    }).returning(sql<number>`rowid`.as('itemId'))
+    const row = tx
+      .insertInto('pending_newjobs')
+      .values({
+        id,
+        type: job.jobTypeId,
+        fleetid: job.fleetId,
+        vehicleid: job.vehicleId,
+        vehiclevrm: wordsOr(job.vrm, 'null'),
+        location: words(job.location),
+        starteddate: job.startedDate,
+        jobcompositeid: job.compositeId ?? temporaryId,
+        parentjobid: job.jobTypeId === JobType.FleetAudit ? id : (job.parentJobId ?? 'null'),
+        holdinqueue: flagOf(await isVehicleAwaited(job.vehicleId, tx)),
+        locationid: job.locationId ?? 'null',
+      })
+      .returning(sql<number>`rowid`.as('itemId'))
     const stored = await one(row, failure('AddNewJobToUploadQueue', 'Failed to add new job to upload queue', 201, file))
     device.set('jobIdSuffix', String(nextSuffix() + 1))
     await AddQueueItem({ type: 'PendingNewJob', jobId: id, itemId: stored!.itemId }, tx)
     const hasVan = usesLiveStock(settings) && storedTransactionCount() !== null
-    if (hasVan && withInvoice.includes(job.jobTypeId)) await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId: id }, tx)
+    if (hasVan && withInvoice.includes(job.jobTypeId))
+      await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId: id }, tx)
     return id
   }, on)
 
 const RemoveNewJobFromUploadQueue = (id: string, on: Queries = database) =>
-  run(on.deleteFrom('pending_newjobs').where('id', '=', id),
-    failure('RemoveNewJobFromUploadQueue', 'Failed to removed new job from upload queue', 204, file))
+  run(
+    on.deleteFrom('pending_newjobs').where('id', '=', id),
+    failure('RemoveNewJobFromUploadQueue', 'Failed to removed new job from upload queue', 204, file),
+  )
 
 type PendingJob = NonNullable<Awaited<ReturnType<typeof GetPendingJob>>>
 
 /** The device can hold the job twice: an answer was lost, and the job came with the server's list. */
-const underNewId = ({ KorvelUniqueJobId, JobSeedId, isUnlinked }: NewJobReply, { id: temporaryId, vehicleid, parentjobid }: PendingJob) =>
+const underNewId = (
+  { KorvelUniqueJobId, JobSeedId, isUnlinked }: NewJobReply,
+  { id: temporaryId, vehicleid, parentjobid }: PendingJob,
+) =>
   taken(async tx => {
     const jobId = String(KorvelUniqueJobId)
     if (await CheckIfJobExists(jobId, tx)) await DeleteJobByJobId(await GetJobToDelete(jobId, temporaryId, tx), tx)
     await UpdateJobWithNewJobId_All(jobId, temporaryId, tx)
     // The inspections of an audit find it by this, whichever copy is left.
-    await changeJob(jobId, { batchnumber: temporaryId }, failure('ProcessPendingNewJob', 'Failed to keep the temporary id', 202, file), tx)
+    await changeJob(
+      jobId,
+      { batchnumber: temporaryId },
+      failure('ProcessPendingNewJob', 'Failed to keep the temporary id', 202, file),
+      tx,
+    )
     await UpdateCompanyJobId_ForJobId(JobSeedId, jobId, tx)
     await RemoveNewJobFromUploadQueue(temporaryId, tx)
-    if (isUnlinked && isSet(parentjobid)) await AddQueueItem({ type: 'SetInspectionAuditId', jobId, vehicleId: vehicleid, itemId: null }, tx)
+    if (isUnlinked && isSet(parentjobid))
+      await AddQueueItem({ type: 'SetInspectionAuditId', jobId, vehicleId: vehicleid, itemId: null }, tx)
   })
 
 export const refuseNewJob = async ({ jobid }: QueuedItem): Promise<Outcome> =>
@@ -100,10 +127,17 @@ export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outco
   const job = await GetPendingJob(jobid!)
   if (!job) return remove()
   if (await isVehicleAwaited(job.vehicleid)) return keep
-  const reply = await InitiateTabletJob({
-    jobTypeId: job.type!, location: job.location!, fleetId: job.fleetid, vehicleId: wholeNumber(sentVehicleId(job.vehicleid)),
-    startedDate: new Date(Number(job.starteddate)).toISOString(), jobCompositeId: job.jobcompositeid!,
-    parentjobid: await GetServerJobId(job.parentjobid),
-  }, job.transactionCount)
+  const reply = await InitiateTabletJob(
+    {
+      jobTypeId: job.type!,
+      location: job.location!,
+      fleetId: job.fleetid,
+      vehicleId: wholeNumber(sentVehicleId(job.vehicleid)),
+      startedDate: new Date(Number(job.starteddate)).toISOString(),
+      jobCompositeId: job.jobcompositeid!,
+      parentjobid: await GetServerJobId(job.parentjobid),
+    },
+    job.transactionCount,
+  )
   return reply && isServerId(reply.KorvelUniqueJobId) ? underNewId(reply, job) : tryAgain
 }

@@ -32,10 +32,18 @@ const failed = (description: string, code: number) => failure('AddNewVehicleToUp
 
 /** One more than the highest number that anything names: work must never find itself at the vehicle of another. */
 async function nextTemporaryId(tx: Queries): Promise<string> {
-  const places = vehicleIdColumns.map(([table, column]) =>
-    sql`select ${sql.ref(column)} as id from ${sql.table(table)} where ${sql.ref(column)} >= 'T' and ${sql.ref(column)} < 'U'`)
-  const highest = await one(raw(sql<{ number: number | null }>`select max(cast(substr(id, 2) as integer)) as number
-    from (${sql.join(places, sql` union all `)})`, tx), failed('Failed to get next available temporary vehicle Id', 203))
+  const places = vehicleIdColumns.map(
+    ([table, column]) =>
+      sql`select ${sql.ref(column)} as id from ${sql.table(table)} where ${sql.ref(column)} >= 'T' and ${sql.ref(column)} < 'U'`,
+  )
+  const highest = await one(
+    raw(
+      sql<{ number: number | null }>`select max(cast(substr(id, 2) as integer)) as number
+    from (${sql.join(places, sql` union all `)})`,
+      tx,
+    ),
+    failed('Failed to get next available temporary vehicle Id', 203),
+  )
   return `T${(highest!.number ?? 0) + 1}`
 }
 
@@ -43,11 +51,19 @@ async function nextTemporaryId(tx: Queries): Promise<string> {
 export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle & { attempted?: boolean }, on: Queries = database) =>
   transaction(async tx => {
     const id = await nextTemporaryId(tx)
-    await run(tx.insertInto('pending_newvehicles').values({
-      id, vrm: wordsOr(vehicle.vrm, null), make: wordsOr(vehicle.make, null), fleetid: vehicle.fleetId,
-      fleetnumber: wordsOr(vehicle.fleetNumber, null), istrailer: flagOf(vehicle.isTrailer), holdinqueue: 'false',
-      attempted: flagOf(vehicle.attempted),
-    }), failed('Failed to add new vehicle to upload queue', 201))
+    await run(
+      tx.insertInto('pending_newvehicles').values({
+        id,
+        vrm: wordsOr(vehicle.vrm, null),
+        make: wordsOr(vehicle.make, null),
+        fleetid: vehicle.fleetId,
+        fleetnumber: wordsOr(vehicle.fleetNumber, null),
+        istrailer: flagOf(vehicle.isTrailer),
+        holdinqueue: 'false',
+        attempted: flagOf(vehicle.attempted),
+      }),
+      failed('Failed to add new vehicle to upload queue', 201),
+    )
     forgetId(id)
     return id
   }, on)
@@ -73,9 +89,15 @@ const vehicleOf = (vehicle: ServersVehicle) => ('record' in vehicle ? vehicle.re
  * The server's vehicle takes the place of what was entered of it: under the temporary id that is given, and under any other of the same fleet
  * that means the same vehicle.
  */
-export async function replaceEntered(vehicle: VehicleNames & { vehicleId: number; fleetId: number | null }, temporaryId: string | null, tx: Queries) {
-  const entered = await all(tx.selectFrom('pending_newvehicles').select(['id', 'fleetid', 'vrm', 'fleetnumber as fleetNumber']),
-    failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file))
+export async function replaceEntered(
+  vehicle: VehicleNames & { vehicleId: number; fleetId: number | null },
+  temporaryId: string | null,
+  tx: Queries,
+) {
+  const entered = await all(
+    tx.selectFrom('pending_newvehicles').select(['id', 'fleetid', 'vrm', 'fleetnumber as fleetNumber']),
+    failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file),
+  )
   const isMeant = ({ id, fleetid, ...names }: (typeof entered)[number]) =>
     id === temporaryId || (wholeNumber(fleetid) === vehicle.fleetId && isSameVehicle(names, vehicle))
   for (const { id } of entered.filter(isMeant)) {
@@ -102,10 +124,15 @@ const mostRefusals = 2
  * "waits" until the next upload makes it; "held" after a refusal, until all that is held is released; "unmade" where nobody will make it
  * but the server's repair of a completed job: it was refused again, or the job never had a vehicle.
  */
-export async function vehicleState(vehicleId: Id, on: Queries = database): Promise<'onServer' | 'waits' | 'held' | 'unmade'> {
+export async function vehicleState(
+  vehicleId: Id,
+  on: Queries = database,
+): Promise<'onServer' | 'waits' | 'held' | 'unmade'> {
   if (isServerId(vehicleId)) return 'onServer'
-  const vehicle = await one(on.selectFrom('pending_newvehicles').select(['holdinqueue', 'refusals']).where('id', '=', String(vehicleId)),
-    failure('vehicleState', `Failed to find vehicle ${vehicleId} among the new ones`, 203, file))
+  const vehicle = await one(
+    on.selectFrom('pending_newvehicles').select(['holdinqueue', 'refusals']).where('id', '=', String(vehicleId)),
+    failure('vehicleState', `Failed to find vehicle ${vehicleId} among the new ones`, 203, file),
+  )
   if (!vehicle || vehicle.refusals! >= mostRefusals) return 'unmade'
   return vehicle.holdinqueue === 'true' ? 'held' : 'waits'
 }
@@ -118,19 +145,31 @@ export const isVehicleAwaited = async (vehicleId: Id, on: Queries = database): P
 export const sentVehicleId = (vehicleId: string | null) => (/^T\d+$/.test(vehicleId ?? '') ? '0' : vehicleId)
 
 const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
-  run(on.deleteFrom('pending_newvehicles').where('id', '=', id),
-    failure('RemoveNewVehicleFromUploadQueue', 'Failed to remove new vehicle details from upload queue', 204, file))
+  run(
+    on.deleteFrom('pending_newvehicles').where('id', '=', id),
+    failure('RemoveNewVehicleFromUploadQueue', 'Failed to remove new vehicle details from upload queue', 204, file),
+  )
 
 async function isNeeded(vehicleId: string, tx: Queries): Promise<boolean> {
   if (chosenVehicle()?.vehicleId === vehicleId || isAddedToAudit(vehicleId)) return true
-  const jobs = tx.selectFrom('jobs').select('id').where('vehicleid', '=', vehicleId)
-    .union(tx.selectFrom('pending_newjobs').select('id').where('vehicleid', '=', vehicleId)).limit(1)
+  const jobs = tx
+    .selectFrom('jobs')
+    .select('id')
+    .where('vehicleid', '=', vehicleId)
+    .union(tx.selectFrom('pending_newjobs').select('id').where('vehicleid', '=', vehicleId))
+    .limit(1)
   return (await one(jobs, failure('isNeeded', `Failed to find jobs of vehicle ${vehicleId}`, 203, file))) !== null
 }
 
-const notHeld = failure('BatchUploadNewVehicles/ErrorHandler_FailedToUpload', 'Batch database transaction failed', 202, file)
+const notHeld = failure(
+  'BatchUploadNewVehicles/ErrorHandler_FailedToUpload',
+  'Batch database transaction failed',
+  202,
+  file,
+)
 
-const axleChanges = (vehicleId: string, tx: Queries) => tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
+const axleChanges = (vehicleId: string, tx: Queries) =>
+  tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
 
 /** With its axles, and what was to be told of them. */
 async function forgetVehicle(id: string, tx: Queries) {
@@ -146,7 +185,10 @@ async function forgetVehicle(id: string, tx: Queries) {
 /** Where the fitter has given their jobs another vehicle, or the jobs are gone. */
 const forgetUnneededVehicles = () =>
   transaction(async tx => {
-    for (const { id } of await all(tx.selectFrom('pending_newvehicles').select('id').where('refusals', '>', 0), notHeld)) {
+    for (const { id } of await all(
+      tx.selectFrom('pending_newvehicles').select('id').where('refusals', '>', 0),
+      notHeld,
+    )) {
       if (!(await isNeeded(id, tx))) await forgetVehicle(id, tx)
     }
   })
@@ -155,11 +197,27 @@ const forgetUnneededVehicles = () =>
 const ErrorHandler_FailedToUpload = (vehicleId: string) =>
   transaction(async tx => {
     const held = { holdinqueue: 'true' } as const
-    const jobs = await all(tx.updateTable('pending_newjobs').set(held).where('vehicleid', '=', vehicleId).returning('id'), notHeld)
+    const jobs = await all(
+      tx.updateTable('pending_newjobs').set(held).where('vehicleid', '=', vehicleId).returning('id'),
+      notHeld,
+    )
     const heldJobs: string[] = []
     for (const { id } of jobs) if (await holdNewJob(id, tx)) heldJobs.push(id)
-    await run(tx.updateTable('pending_newvehicles').set({ ...held, refusals: 1 }).where('id', '=', vehicleId), notHeld)
-    await run(tx.updateTable('uploadqueue').set(held).where('type', '=', 'axleconfig').where('itemid', 'in', axleChanges(vehicleId, tx)), notHeld)
+    await run(
+      tx
+        .updateTable('pending_newvehicles')
+        .set({ ...held, refusals: 1 })
+        .where('id', '=', vehicleId),
+      notHeld,
+    )
+    await run(
+      tx
+        .updateTable('uploadqueue')
+        .set(held)
+        .where('type', '=', 'axleconfig')
+        .where('itemid', 'in', axleChanges(vehicleId, tx)),
+      notHeld,
+    )
     if (!heldJobs.length) return
     const description = `Suspending uploads of data relating to jobs ${heldJobs.join()}`
     whenCommitted(() => void logInfo({ file, location: notHeld.location, description }))
@@ -168,8 +226,14 @@ const ErrorHandler_FailedToUpload = (vehicleId: string) =>
 /** Its jobs go without it: once one is completed, the server finds or makes it. */
 const letJobsGo = (vehicleId: string) =>
   transaction(async tx => {
-    await run(tx.updateTable('pending_newvehicles').set({ refusals: mostRefusals }).where('id', '=', vehicleId), notHeld)
-    await run(tx.updateTable('pending_newjobs').set({ holdinqueue: 'false' }).where('vehicleid', '=', vehicleId), notHeld)
+    await run(
+      tx.updateTable('pending_newvehicles').set({ refusals: mostRefusals }).where('id', '=', vehicleId),
+      notHeld,
+    )
+    await run(
+      tx.updateTable('pending_newjobs').set({ holdinqueue: 'false' }).where('vehicleid', '=', vehicleId),
+      notHeld,
+    )
   })
 
 /** Null where the server has none; "unreached" where it did not say. */
@@ -190,16 +254,26 @@ const isUncertain = ({ status }: CallFailed) => status < 400 || status === 404 |
 function logFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, code: number) {
   const vehicle = `VRM: ${vrm} Fleet ID: ${fleetId} Fleet Number: ${fleetNumber} Is Trailer: ${isTrailer} Make: ${make}`
   void CreateLogEntry({
-    file, location: 'BatchUploadNewVehicles', isApiCall: true, description: 'Error 500 Returned on Attempt to Create Vehicle',
-    details: `Time Stamp = ${localDateTimeText()}|   Vehicle Details = ${vehicle}`, code,
+    file,
+    location: 'BatchUploadNewVehicles',
+    isApiCall: true,
+    description: 'Error 500 Returned on Attempt to Create Vehicle',
+    details: `Time Stamp = ${localDateTimeText()}|   Vehicle Details = ${vehicle}`,
+    code,
   })
 }
 
 /** An earlier run can have had it made without hearing of it, or have ended before that was written. */
-async function findMade(id: string, vehicle: NewVehicle, wasAttempted: boolean): Promise<ServersVehicle | 'unreached' | null> {
+async function findMade(
+  id: string,
+  vehicle: NewVehicle,
+  wasAttempted: boolean,
+): Promise<ServersVehicle | 'unreached' | null> {
   if (wasAttempted) return lookUp(vehicle)
-  await run(database.updateTable('pending_newvehicles').set({ attempted: 'true' }).where('id', '=', id),
-    failure('BatchUploadNewVehicles', `Failed to note the attempt to make vehicle ${id}`, 202, file))
+  await run(
+    database.updateTable('pending_newvehicles').set({ attempted: 'true' }).where('id', '=', id),
+    failure('BatchUploadNewVehicles', `Failed to note the attempt to make vehicle ${id}`, 202, file),
+  )
   return null
 }
 
@@ -248,8 +322,14 @@ export async function createVehicle(vehicle: NewVehicle, isServerThere: boolean)
  * waits for it.
  */
 export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
-  const waiting = await all(database.selectFrom('pending_newvehicles').selectAll().where('holdinqueue', '=', 'false').where('refusals', '<', mostRefusals),
-    failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file))
+  const waiting = await all(
+    database
+      .selectFrom('pending_newvehicles')
+      .selectAll()
+      .where('holdinqueue', '=', 'false')
+      .where('refusals', '<', mostRefusals),
+    failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file),
+  )
   const held: string[] = []
   for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, attempted, refusals } of waiting) {
     if (!(await goesOn()) || !(await isServerReached())) break
@@ -259,14 +339,21 @@ export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
     const made = (await findMade(id, vehicle, attempted === 'true')) ?? (await makeVehicle(vehicle))
     if (made === 'unreached') forgetSignOfLife()
     else if (made === 'refused' || made === 'nameless') {
-      void CreateLogEntry({ file, location: 'BatchUploadNewVehicles', description: 'Failed to upload pending new vehicle details', code: 202 })
+      void CreateLogEntry({
+        file,
+        location: 'BatchUploadNewVehicles',
+        description: 'Failed to upload pending new vehicle details',
+        code: 202,
+      })
       if (made === 'nameless' || refusals) await inPassing(letJobsGo(id))
-      else if ((await inPassing(ErrorHandler_FailedToUpload(id).then(() => true)))) held.push(id)
+      else if (await inPassing(ErrorHandler_FailedToUpload(id).then(() => true))) held.push(id)
     } else {
       await duringDatabaseUpdate(() => takeServersVehicle(made, id))
       uploading.done++
     }
   }
   await inPassing(forgetUnneededVehicles())
-  for (const id of held) if ((await vehicleState(id)) === 'held') return void alert('Unable to create new vehicle - uploads of related data have been supended')
+  for (const id of held)
+    if ((await vehicleState(id)) === 'held')
+      return void alert('Unable to create new vehicle - uploads of related data have been supended')
 }

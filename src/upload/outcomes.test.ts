@@ -30,7 +30,11 @@ const jobId = '50015'
 const jobPush = (isComplete: boolean): Pick<Kind, 'path' | 'queue' | 'look'> => ({
   path: '/TabletAPI/CompleteOrPauseJob',
   async queue() {
-    await rows(`insert into jobs (id, companyjobid, jobtypeid, status, synced, vehicleid) values (?, 1003, 3, ?, 'false', 'NULL')`, jobId, isComplete ? 11 : 9)
+    await rows(
+      `insert into jobs (id, companyjobid, jobtypeid, status, synced, vehicleid) values (?, 1003, 3, ?, 'false', 'NULL')`,
+      jobId,
+      isComplete ? 11 : 9,
+    )
     await rows(`insert into workitems (id, jobid) values (5, ?)`, jobId)
     await AddJobToUploadQueue(jobId, isComplete)
   },
@@ -42,7 +46,13 @@ const jobPush = (isComplete: boolean): Pick<Kind, 'path' | 'queue' | 'look'> => 
     told: prompts.length,
   }),
 })
-const waits = (type: string, status: number) => ({ items: [type], snapshots: 2, job: [status, 'false'], sends: 1, told: 0 })
+const waits = (type: string, status: number) => ({
+  items: [type],
+  snapshots: 2,
+  job: [status, 'false'],
+  sends: 1,
+  told: 0,
+})
 const givenUp = { items: ['status'], snapshots: 0, job: [9, 'false'], sends: 4, told: 1 }
 const taken = (status: number) => ({ items: [], snapshots: 0, job: [status, 'true'], sends: 1, told: 0 })
 
@@ -54,7 +64,10 @@ const calls = async () => (await asked()).map(({ path }) => path.split('/').at(-
 /** What is left of a status: its item, and the row that the item names. */
 const status = (table: string): Pick<Kind, 'path' | 'look'> => ({
   path: '/TabletAPI/PushStatusUpdate_JSON',
-  look: async () => [await rows('select type, holdinqueue from uploadqueue'), (await rows(`select id from ${table}`)).length],
+  look: async () => [
+    await rows('select type, holdinqueue from uploadqueue'),
+    (await rows(`select id from ${table}`)).length,
+  ],
 })
 
 const kinds: Record<string, Kind> = {
@@ -66,7 +79,9 @@ const kinds: Record<string, Kind> = {
     },
     look: async () => ({
       tried: (await calls()).filter(call => call === 'InitiateTabletJob').length,
-      waiting: (await rows('select id from uploadqueue')).length, held: await held('uploadqueue'), told: prompts.length,
+      waiting: (await rows('select id from uploadqueue')).length,
+      held: await held('uploadqueue'),
+      told: prompts.length,
     }),
     outcomes: [
       [[0, 502, 503, 504], { tried: 2, waiting: 3, held: [], told: 0 }],
@@ -86,8 +101,10 @@ const kinds: Record<string, Kind> = {
     async look() {
       const sent = await calls()
       return {
-        tries: sent.filter(call => call === 'CreateVehicle').length, held: [...(await held('pending_newvehicles')), ...(await held('uploadqueue'))],
-        jobsMade: sent.filter(call => call === 'InitiateTabletJob').length, told: prompts.length,
+        tries: sent.filter(call => call === 'CreateVehicle').length,
+        held: [...(await held('pending_newvehicles')), ...(await held('uploadqueue'))],
+        jobsMade: sent.filter(call => call === 'InitiateTabletJob').length,
+        told: prompts.length,
       }
     },
     outcomes: [
@@ -104,7 +121,9 @@ const kinds: Record<string, Kind> = {
       await AddNewVehicleToUploadQueue(madeVehicle)
     },
     look: async () => ({
-      waiting: (await rows('select jobid from pending_recievedbytablet')).length, goesOn: (await calls()).includes('CreateVehicle'), told: prompts.length,
+      waiting: (await rows('select jobid from pending_recievedbytablet')).length,
+      goesOn: (await calls()).includes('CreateVehicle'),
+      told: prompts.length,
     }),
     outcomes: [
       [[0, 502, 503, 504], { waiting: 2, goesOn: true, told: 0 }],
@@ -128,20 +147,32 @@ const kinds: Record<string, Kind> = {
       [[409, 410], taken(12)],
     ],
   },
-  'a job\'s status': {
+  "a job's status": {
     ...status('queue_statusupdates'),
     queue: () => AddQueuedStatusUpdate(jobId, 10),
     outcomes: [
-      [[0, 500, 502, 503, 504], [[['status', 'false']], 1]],
-      [[400, 403, 404, 409, 410, 417, 418], [[], 0]],
+      [
+        [0, 500, 502, 503, 504],
+        [[['status', 'false']], 1],
+      ],
+      [
+        [400, 403, 404, 409, 410, 417, 418],
+        [[], 0],
+      ],
     ],
   },
-  'a fitter\'s report': {
+  "a fitter's report": {
     ...status('cache_statusupdates'),
     queue: () => CacheNewStatusUpdate(jobId, 24, {}),
     outcomes: [
-      [[0, 500, 502, 503, 504], [[['fitterStatus', 'false']], 1]],
-      [[400, 403, 404, 409, 410, 417, 418], [[], 1]],
+      [
+        [0, 500, 502, 503, 504],
+        [[['fitterStatus', 'false']], 1],
+      ],
+      [
+        [400, 403, 404, 409, 410, 417, 418],
+        [[], 1],
+      ],
     ],
   },
   'a risk assessment': {
@@ -150,10 +181,19 @@ const kinds: Record<string, Kind> = {
       await InsertAnswers([{ jobId, questionId: 1, questionType: 1, questionIsParent: true }])
       await AddQueueItem({ type: 'riskAssessmentAnswers', jobId, itemId: 0 })
     },
-    look: async () => [await rows('select type from uploadqueue'), await rows('select questionId from cache_riskassessmentanswers')],
+    look: async () => [
+      await rows('select type from uploadqueue'),
+      await rows('select questionId from cache_riskassessmentanswers'),
+    ],
     outcomes: [
-      [[0, 500, 502, 503, 504], [[['riskAssessmentAnswers']], [[1]]]],
-      [[400, 403, 404, 409, 410, 417, 418], [[], [[1]]]],
+      [
+        [0, 500, 502, 503, 504],
+        [[['riskAssessmentAnswers']], [[1]]],
+      ],
+      [
+        [400, 403, 404, 409, 410, 417, 418],
+        [[], [[1]]],
+      ],
     ],
   },
   'a cancellation': {
@@ -163,21 +203,38 @@ const kinds: Record<string, Kind> = {
       await AddCancelledJobToUploadQueue(jobId)
     },
     look: async () => [
-      await rows('select type from uploadqueue'), (await rows('select id from queue_cancellations')).length,
-      await rows('select status from jobs'), prompts.length,
+      await rows('select type from uploadqueue'),
+      (await rows('select id from queue_cancellations')).length,
+      await rows('select status from jobs'),
+      prompts.length,
     ],
     outcomes: [
-      [[0, 502, 503, 504], [[['cancel']], 1, [[15]], 0]],
-      [[400, 403, 404, 409, 410, 417, 418, 500], [[], 0, [[9]], 1]],
+      [
+        [0, 502, 503, 504],
+        [[['cancel']], 1, [[15]], 0],
+      ],
+      [
+        [400, 403, 404, 409, 410, 417, 418, 500],
+        [[], 0, [[9]], 1],
+      ],
     ],
   },
   'a change of axles': {
     path: '/TabletAPI/UpdateListOfAxleDetails',
     queue: () => AddAxleConfigChangeToUploadQueue('10001', 0, [{ axleOrder: 0, numWheels: 2 }]),
-    look: async () => [await rows('select type, holdinqueue from uploadqueue'), (await rows('select id from queue_axleconfigs union all select id from queue_axles')).length],
+    look: async () => [
+      await rows('select type, holdinqueue from uploadqueue'),
+      (await rows('select id from queue_axleconfigs union all select id from queue_axles')).length,
+    ],
     outcomes: [
-      [[0, 502, 503, 504], [[['axleconfig', 'false']], 2]],
-      [[400, 403, 404, 409, 410, 417, 418, 500], [[['axleconfig', 'true']], 2]],
+      [
+        [0, 502, 503, 504],
+        [[['axleconfig', 'false']], 2],
+      ],
+      [
+        [400, 403, 404, 409, 410, 417, 418, 500],
+        [[['axleconfig', 'true']], 2],
+      ],
     ],
   },
 }
@@ -187,7 +244,8 @@ beforeEach(() => useBackOffice())
 const run = () => UploadCachedData(async () => true)
 
 const cases = Object.entries(kinds).flatMap(([name, kind]) =>
-  kind.outcomes.flatMap(([statuses, outcome]) => statuses.map(status => [name, status, outcome, kind] as const)))
+  kind.outcomes.flatMap(([statuses, outcome]) => statuses.map(status => [name, status, outcome, kind] as const)),
+)
 
 test.each(cases)('%s is answered by %i', async (_, status, outcome, { path, queue, look }) => {
   await queue()
@@ -196,8 +254,9 @@ test.each(cases)('%s is answered by %i', async (_, status, outcome, { path, queu
   expect(await look()).toEqual(outcome)
 })
 
-test.each(['a job\'s status', 'a fitter\'s report', 'a risk assessment', 'a change of axles'])(
-  'a server that has trouble with %s for ever does not keep the fitter from signing out', async name => {
+test.each(["a job's status", "a fitter's report", 'a risk assessment', 'a change of axles'])(
+  'a server that has trouble with %s for ever does not keep the fitter from signing out',
+  async name => {
     const { path, queue } = kinds[name]!
     await queue()
     await control('answers', { path, status: 500 })
@@ -205,22 +264,36 @@ test.each(['a job\'s status', 'a fitter\'s report', 'a risk assessment', 'a chan
     expect(await rows('select type from uploadqueue')).toHaveLength(1)
     await rows(`update uploadqueue set waited = 100, holdinqueue = 'false'`)
     await run()
-    expect(await rows('select type from uploadqueue union all select jobid from queue_statusupdates union all select id from queue_axles')).toEqual([])
-  })
+    expect(
+      await rows(
+        'select type from uploadqueue union all select jobid from queue_statusupdates union all select id from queue_axles',
+      ),
+    ).toEqual([])
+  },
+)
 
-const waiting = () => Promise.all(
-  ['* from uploadqueue', '* from pending_newjobs', 'id, holdinqueue from pending_newvehicles', '* from pending_recievedbytablet']
-    .map(what => rows(`select ${what}`)))
+const waiting = () =>
+  Promise.all(
+    [
+      '* from uploadqueue',
+      '* from pending_newjobs',
+      'id, holdinqueue from pending_newvehicles',
+      '* from pending_recievedbytablet',
+    ].map(what => rows(`select ${what}`)),
+  )
 
-test.each(Object.entries(kinds))('%s stays where the session has ended, and the sign-in screen opens', async (_, { path, queue }) => {
-  await queue()
-  const before = await waiting()
-  await control('answers', { path, status: 401 })
-  const ended = run()
-  await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'Invalid Session Token - logging out...' }]))
-  const { visit } = page.value
-  if (prompts[0]!.kind === 'alert') prompts[0]!.answer()
-  expect(await ended).toBe(false)
-  await vi.waitFor(() => expect(page.value).toEqual({ screen: 'index', visit: visit + 1 }))
-  expect(await waiting()).toEqual(before)
-})
+test.each(Object.entries(kinds))(
+  '%s stays where the session has ended, and the sign-in screen opens',
+  async (_, { path, queue }) => {
+    await queue()
+    const before = await waiting()
+    await control('answers', { path, status: 401 })
+    const ended = run()
+    await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'Invalid Session Token - logging out...' }]))
+    const { visit } = page.value
+    if (prompts[0]!.kind === 'alert') prompts[0]!.answer()
+    expect(await ended).toBe(false)
+    await vi.waitFor(() => expect(page.value).toEqual({ screen: 'index', visit: visit + 1 }))
+    expect(await waiting()).toEqual(before)
+  },
+)

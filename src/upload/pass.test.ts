@@ -30,10 +30,19 @@ beforeEach(() => {
 
 /** Details and item, made `time` after the others. */
 async function queue(type: QueueItemType, jobid: string, { time = 0, held = false, details = jobid } = {}) {
-  const table = { status: 'queue_statusupdates', pause: 'queue_jobs', complete: 'queue_jobs' }[type as string] ?? 'queue_statusupdates'
-  const [[id]] = await rows(`insert into ${table} (jobid) values (?) returning id`, details) as [[number]]
+  const table =
+    { status: 'queue_statusupdates', pause: 'queue_jobs', complete: 'queue_jobs' }[type as string] ??
+    'queue_statusupdates'
+  const [[id]] = (await rows(`insert into ${table} (jobid) values (?) returning id`, details)) as [[number]]
   await rows('insert into jobs (id, status) values (?, 11) on conflict do nothing', jobid)
-  await rows('insert into uploadqueue (type, jobid, itemid, createddate, holdinqueue) values (?, ?, ?, ?, ?)', type, jobid, id, time, String(held))
+  await rows(
+    'insert into uploadqueue (type, jobid, itemid, createddate, holdinqueue) values (?, ?, ?, ?, ?)',
+    type,
+    jobid,
+    id,
+    time,
+    String(held),
+  )
 }
 
 const left = async () => (await rows('select jobid from uploadqueue order by id')).flat()
@@ -61,10 +70,13 @@ test('what follows an answer is written with the item, or neither is', async () 
   outcomes['2'] = remove(tx => tx.updateTable('jobs').set({ status: 4 }).where('id', '=', '2').execute())
   await pass()
   expect(await left()).toEqual(['1'])
-  expect(await rows('select id, status from jobs')).toEqual([['1', 11], ['2', 4]])
+  expect(await rows('select id, status from jobs')).toEqual([
+    ['1', 11],
+    ['2', 4],
+  ])
 })
 
-test('an item whose details are gone or another job\'s is dropped; its completed job can be completed again', async () => {
+test("an item whose details are gone or another job's is dropped; its completed job can be completed again", async () => {
   await queue('complete', '1')
   await queue('status', '2', { details: '3' })
   await rows('delete from queue_jobs')
@@ -79,7 +91,11 @@ test('the copy of a job that has left the device goes with its item', async () =
   await rows(`insert into queue_photos (jobqueueid, jobid) select id, jobid from queue_jobs`)
   await rows('delete from jobs')
   await pass()
-  expect([offered, await left(), await rows('select jobid from queue_jobs union all select jobid from queue_photos')]).toEqual([[], [], []])
+  expect([
+    offered,
+    await left(),
+    await rows('select jobid from queue_jobs union all select jobid from queue_photos'),
+  ]).toEqual([[], [], []])
 })
 
 test('an item waits until the server knows its job, and follows it to its id', async () => {
@@ -91,7 +107,10 @@ test('an item waits until the server knows its job, and follows it to its id', a
   await rows('update jobs set id = ?, batchnumber = ?', '900', temporary)
   await pass()
   expect(offered).toEqual(['status 900 1/2', 'complete 900 2/2'])
-  expect(await rows('select jobid from queue_jobs union all select jobid from queue_statusupdates')).toEqual([['900'], ['900']])
+  expect(await rows('select jobid from queue_jobs union all select jobid from queue_statusupdates')).toEqual([
+    ['900'],
+    ['900'],
+  ])
 })
 
 test('held completed jobs have another attempt behind the items of a pass that sends one', async () => {
@@ -118,12 +137,14 @@ test('what a handler holds or renames is not offered as it was', async () => {
 })
 
 test('a fault in one item leaves the others their turn; only the lost connection ends a pass', async () => {
-  await queue('another version\'s' as QueueItemType, '0')
+  await queue("another version's" as QueueItemType, '0')
   for (const job of ['1', '2', '3', '4']) await queue('status', job)
   outcomes['1'] = new TypeError('Oh')
   await pass()
   expect(await left()).toEqual(['0', '1'])
-  expect(await rows('select description, errorcode from log where iserror = ?', 'true')).toEqual([['Failed to begin processing status update', 100]])
+  expect(await rows('select description, errorcode from log where iserror = ?', 'true')).toEqual([
+    ['Failed to begin processing status update', 100],
+  ])
   await queue('status', '5')
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 503 })
   offered.length = 0
@@ -132,21 +153,28 @@ test('a fault in one item leaves the others their turn; only the lost connection
   expect(offered).toEqual(['status 1 1/2'])
 })
 
-test.each([0, 500])('a job\'s copy waits three runs for a status that is answered by %i, over a reload too; then the status is not sent any more', async status => {
-  await queue('status', '1')
-  await queue('complete', '1')
-  await queue('status', '2')
-  outcomes['status 1'] = failed(status)
-  for (let run = 1; run <= 3; run++) {
+test.each([0, 500])(
+  "a job's copy waits three runs for a status that is answered by %i, over a reload too; then the status is not sent any more",
+  async status => {
+    await queue('status', '1')
+    await queue('complete', '1')
+    await queue('status', '2')
+    outcomes['status 1'] = failed(status)
+    for (let run = 1; run <= 3; run++) {
+      await pass()
+      useMemory(keptDatabase())
+    }
+    expect(offered).toEqual(['status 1 1/3', 'status 2 3/3', 'status 1 1/2', 'status 1 1/2'])
     await pass()
-    useMemory(keptDatabase())
-  }
-  expect(offered).toEqual(['status 1 1/3', 'status 2 3/3', 'status 1 1/2', 'status 1 1/2'])
-  await pass()
-  expect([offered.at(-1), await left()]).toEqual(['complete 1 2/2', []])
-  expect(await rows('select id from queue_statusupdates where jobid = 1')).toEqual([])
-  await vi.waitFor(async () => expect((await rows('select description from log')).flat()).toContain('Job 1 has gone on: an earlier status is not sent any more'))
-})
+    expect([offered.at(-1), await left()]).toEqual(['complete 1 2/2', []])
+    expect(await rows('select id from queue_statusupdates where jobid = 1')).toEqual([])
+    await vi.waitFor(async () =>
+      expect((await rows('select description from log')).flat()).toContain(
+        'Job 1 has gone on: an earlier status is not sent any more',
+      ),
+    )
+  },
+)
 
 test('a copy that is refused leaves the statuses of its job their turn', async () => {
   await queue('status', '1')
@@ -154,7 +182,11 @@ test('a copy that is refused leaves the statuses of its job their turn', async (
   await rows('update uploadqueue set waited = 3')
   Object.assign(outcomes, { 'status 1': failed(500), 'pause 1': failed(404) })
   await pass()
-  expect((await rows('select type, statusid from uploadqueue join queue_statusupdates details on itemid = details.id')).flat()).toEqual(['status', null, 'status', 9])
+  expect(
+    (
+      await rows('select type, statusid from uploadqueue join queue_statusupdates details on itemid = details.id')
+    ).flat(),
+  ).toEqual(['status', null, 'status', 9])
 })
 
 test('one sign of life is enough for a pass in which each call finds an answer', async () => {

@@ -22,11 +22,16 @@ type Item = QueuedItem & { type: QueueItemType }
 
 /** In the order in which the fitter made them; `ids` are those that a pass has left. */
 const readItems = (ids: readonly number[] | null, heldToo: readonly number[] = []) =>
-  all(raw<Item>(sql`select id, jobid, vehicleid, itemid, type, waited from uploadqueue
+  all(
+    raw<Item>(
+      sql`select id, jobid, vehicleid, itemid, type, waited from uploadqueue
     where (holdinqueue = 'false' or id in (select value from json_each(${JSON.stringify(heldToo)})))
       and (${ids === null} or id in (select value from json_each(${JSON.stringify(ids)})))
-    order by id in (select value from json_each(${JSON.stringify(heldToo)})), createddate, id`, database),
-  failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file))
+    order by id in (select value from json_each(${JSON.stringify(heldToo)})), createddate, id`,
+      database,
+    ),
+    failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file),
+  )
 
 /** Whether the server knows the item's job by now. What still has its temporary id follows. */
 async function isJobKnown(item: Item): Promise<boolean> {
@@ -44,16 +49,30 @@ async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Pr
   if (!details) return null
   const hasOwner = namesJob && details !== 'queue_cancellations'
   const owner = hasOwner ? sql.ref('jobid') : sql`null`
-  const row = await one(raw<{ jobid: string | null }>(sql`select ${owner} as jobid from ${sql.table(details)} where id = ${itemid}`, database),
-    failure('CheckUploadQueueForDiscrepancy', `Failed to find ${details} record`, 203, file))
+  const row = await one(
+    raw<{ jobid: string | null }>(
+      sql`select ${owner} as jobid from ${sql.table(details)} where id = ${itemid}`,
+      database,
+    ),
+    failure('CheckUploadQueueForDiscrepancy', `Failed to find ${details} record`, 203, file),
+  )
   if (!row || (hasOwner && String(row.jobid) !== String(jobid))) return 'noDetails'
   return details === 'queue_jobs' && !(await CheckIfJobExists(jobid!)) ? 'noJob' : null
 }
 
 /** Completed jobs that are held get another attempt with each pass that sends a completed job. */
 const GetHeldCompleteJobs = async () =>
-  (await all(database.selectFrom('uploadqueue').select('id').where('type', '=', 'complete').where('holdinqueue', '=', 'true').orderBy('id'),
-    failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file))).map(({ id }) => id)
+  (
+    await all(
+      database
+        .selectFrom('uploadqueue')
+        .select('id')
+        .where('type', '=', 'complete')
+        .where('holdinqueue', '=', 'true')
+        .orderBy('id'),
+      failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file),
+    )
+  ).map(({ id }) => id)
 
 /** Runs that an item waits for those of its job before it, and for the server to get over a fault of its own. */
 const runs = { behindOthers: 3, inTrouble: 100 }
@@ -61,9 +80,18 @@ const runs = { behindOthers: 3, inTrouble: 100 }
 const statusTypes = (Object.keys(itemTypes) as QueueItemType[]).filter(type => itemTypes[type].setsStatus)
 
 const waitsItsTurn = async ({ id, jobid, type, waited }: Item) =>
-  statusTypes.includes(type) && waited < runs.behindOthers && (await one(
-    database.selectFrom('uploadqueue').select('id').where('jobid', '=', jobid).where('type', 'in', statusTypes).where('id', '<', id).limit(1),
-    failure('ProcessQueueItem', `Failed to find earlier items of job ${jobid}`, 203, file))) !== null
+  statusTypes.includes(type) &&
+  waited < runs.behindOthers &&
+  (await one(
+    database
+      .selectFrom('uploadqueue')
+      .select('id')
+      .where('jobid', '=', jobid)
+      .where('type', 'in', statusTypes)
+      .where('id', '<', id)
+      .limit(1),
+    failure('ProcessQueueItem', `Failed to find earlier items of job ${jobid}`, 203, file),
+  )) !== null
 
 async function offer(item: Item): Promise<Outcome> {
   const { namesJob, mayLackJob, handle } = itemTypes[item.type]
@@ -82,15 +110,23 @@ async function offer(item: Item): Promise<Outcome> {
 
 async function settle(outcome: Outcome, item: Item): Promise<Outcome> {
   const { removed, taken, counted, follows } = outcome
-  if (removed || counted || follows) await duringDatabaseUpdate(() => transaction(async tx => {
-    await follows?.(tx)
-    if (taken && itemTypes[item.type].setsStatus) await DropStatusUpdates(item.jobid, tx, item.id)
-    if (removed) await RemoveQueueItem(item.id, tx)
-    if (counted) {
-      await run(tx.updateTable('uploadqueue').set({ waited: item.waited + 1 }).where('id', '=', item.id),
-        failure('ProcessQueueItem', 'Failed to count a run of a queue item', 202, file))
-    }
-  }))
+  if (removed || counted || follows)
+    await duringDatabaseUpdate(() =>
+      transaction(async tx => {
+        await follows?.(tx)
+        if (taken && itemTypes[item.type].setsStatus) await DropStatusUpdates(item.jobid, tx, item.id)
+        if (removed) await RemoveQueueItem(item.id, tx)
+        if (counted) {
+          await run(
+            tx
+              .updateTable('uploadqueue')
+              .set({ waited: item.waited + 1 })
+              .where('id', '=', item.id),
+            failure('ProcessQueueItem', 'Failed to count a run of a queue item', 202, file),
+          )
+        }
+      }),
+    )
   return outcome
 }
 
@@ -103,13 +139,17 @@ function logFault(error: unknown, item: Item) {
 async function giveUp(item: Item, status = 0): Promise<Outcome> {
   const { type, jobid, vehicleid } = item
   void CreateLogEntry({
-    file, location: 'ProcessQueueItem', description: `The server will not have an item of the queue: ${type}`, code: status,
+    file,
+    location: 'ProcessQueueItem',
+    description: `The server will not have an item of the queue: ${type}`,
+    code: status,
     details: `Job ID: ${jobid}, vehicle ID: ${vehicleid}`,
   })
   return itemTypes[type].refused(item, status)
 }
 
-const endOrTryAgain = async (item: Item) => (item.waited < (itemTypes[item.type].patience ?? runs.inTrouble) ? tryAgain : giveUp(item))
+const endOrTryAgain = async (item: Item) =>
+  item.waited < (itemTypes[item.type].patience ?? runs.inTrouble) ? tryAgain : giveUp(item)
 
 /** Only a server that can't be heard keeps an item for ever. */
 async function afterFailure(error: unknown, item: Item): Promise<Outcome> {
@@ -146,7 +186,9 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
   for (let handled = 0; waiting.length && (await goesOn()); handled++) {
     if (!(await isServerReached())) return
     // Ids, holds and the items themselves may have changed with those before. What only another version of the app can send stays.
-    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(({ type }) => type in itemTypes && !ended.has(type))
+    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(
+      ({ type }) => type in itemTypes && !ended.has(type),
+    )
     if (!item) return
     Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
     waiting = rest.map(({ id }) => id)

@@ -6,8 +6,11 @@ type Fields = Record<string, Value | boolean>
 
 /** What the server gets of a copied row, by the names that it has there. */
 export const fieldsOf = <From extends object>(columns: readonly Row<From>[], from: From): Fields =>
-  Object.fromEntries(columns.flatMap(([column, , name, convert]) =>
-    (name && convert ? [[name, convert(column === null ? null : (from as Record<string, Value>)[column]!, from)]] : [])))
+  Object.fromEntries(
+    columns.flatMap(([column, , name, convert]) =>
+      name && convert ? [[name, convert(column === null ? null : (from as Record<string, Value>)[column]!, from)]] : [],
+    ),
+  )
 
 export type WorkItemPushRecord = Fields & { WheelPosition: string }
 export type PhotoPushRecord = Fields & { tabletPhotoId: number }
@@ -19,7 +22,13 @@ export interface QueuedJobDetails {
 }
 
 /** Pictures, and what is not worth its place in the log. */
-const unlogged = ['sigImage_Driver', 'sigImage_Fitter', 'osvaxleconfig', 'tabletVersionNumberWhenPaused', 'tabletVersionNumberAtCompletion']
+const unlogged = [
+  'sigImage_Driver',
+  'sigImage_Fitter',
+  'osvaxleconfig',
+  'tabletVersionNumberWhenPaused',
+  'tabletVersionNumberAtCompletion',
+]
 
 const isSigned = ({ signaturestimestamp, quickinspectcomplete, fullinspectcomplete }: QueuedJob) =>
   wholeNumber(signaturestimestamp) !== null || quickinspectcomplete === 'true' || fullinspectcomplete === 'true'
@@ -29,7 +38,10 @@ export function JobPushForm({ job, workItems, photos }: QueuedJobDetails, isComp
   const { work, signatures, order } = jobForm
   const columns: readonly Row<PushedJob>[] = [...work, ...(isSigned(job) ? signatures : []), ...order]
   const fields = Object.entries(fieldsOf(columns, { ...job, isComplete }))
-  const lists = [['workItemList[]', workItems], ['photos[]', photos]] as const
+  const lists = [
+    ['workItemList[]', workItems],
+    ['photos[]', photos],
+  ] as const
   return {
     parts: [
       ...fields.map(([name, value]) => [name, value === null ? 'null' : decodeText(String(value))] as const),

@@ -4,7 +4,12 @@ import { failure, logInfo } from '@/database/log'
 import { all, one } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { decodeText, wholeNumber } from '@/database/text'
-import { GetTabletDamageReasonById, GetTabletFollowUpWorkOptionById, GetTabletRepairTypeById, GetWorkPriorityById } from '@/reference/choices'
+import {
+  GetTabletDamageReasonById,
+  GetTabletFollowUpWorkOptionById,
+  GetTabletRepairTypeById,
+  GetWorkPriorityById,
+} from '@/reference/choices'
 import { GetRemovalReasonDescription_ForReasonId } from '@/reference/descriptions'
 import { fieldsOf, type PhotoPushRecord, type QueuedJobDetails, type WorkItemPushRecord } from './payload'
 import { photoColumns, workItemColumns } from './sentColumns'
@@ -13,15 +18,22 @@ const file = 'backgroundupload'
 
 type QueuedWorkItem = Selectable<Schema['queue_workitems']>
 
-const log = (location: string, description: string, details: string) => void logInfo({ file, location, description, details })
+const log = (location: string, description: string, details: string) =>
+  void logInfo({ file, location, description, details })
 
 /** Also stands for several. */
 const otherReason = 14
 
 /** The reasons for which one reason has no room. */
-async function tyreRemovalReasons({ tyreremovalreason, additionaltyreremovalreasons, othertyreremovalreason }: QueuedWorkItem): Promise<string> {
+async function tyreRemovalReasons({
+  tyreremovalreason,
+  additionaltyreremovalreasons,
+  othertyreremovalreason,
+}: QueuedWorkItem): Promise<string> {
   if (wholeNumber(tyreremovalreason) !== otherReason) return ''
-  const [several, other] = [additionaltyreremovalreasons, othertyreremovalreason].map(text => (text === 'null' ? '' : text ?? ''))
+  const [several, other] = [additionaltyreremovalreasons, othertyreremovalreason].map(text =>
+    text === 'null' ? '' : (text ?? ''),
+  )
   if (!several) return `\nTyre removal reason: ${other}`
   const ids = several.split('^').map(wholeNumber)
   let reasons = ''
@@ -38,20 +50,24 @@ async function commentsOf(item: QueuedWorkItem, isComplete: boolean): Promise<st
   const damage = await GetTabletDamageReasonById(item.DamageReason)
   const priority = await GetWorkPriorityById(item.workPriority)
   const followUpWork = await GetTabletFollowUpWorkOptionById(item.followUpWorkOption)
-  return decodeText([
-    repair ? `${repair.repairType}. ` : '',
-    damage ? `Reason: ${damage.damageReason}. ` : '',
-    item.DamageSize === null ? '' : `Damage Size: ${item.DamageSize}mm| `,
-    comments,
-    await tyreRemovalReasons(item),
-    priority ? ` |Follow Up Work Priority: ${priority.priority}` : '',
-    followUpWork === null ? '' : ` |Follow Up Work: ${followUpWork}`,
-  ].join(''))
+  return decodeText(
+    [
+      repair ? `${repair.repairType}. ` : '',
+      damage ? `Reason: ${damage.damageReason}. ` : '',
+      item.DamageSize === null ? '' : `Damage Size: ${item.DamageSize}mm| `,
+      comments,
+      await tyreRemovalReasons(item),
+      priority ? ` |Follow Up Work Priority: ${priority.priority}` : '',
+      followUpWork === null ? '' : ` |Follow Up Work: ${followUpWork}`,
+    ].join(''),
+  )
 }
 
 async function ReadWorkItemsFromQueue(jobQueueId: number, isComplete: boolean): Promise<WorkItemPushRecord[]> {
-  const items = await all(database.selectFrom('queue_workitems').selectAll().where('jobqueueid', '=', jobQueueId).orderBy('id'),
-    failure('ReadWorkItemsFromQueue', 'Failed to read work items from upload queue', 203, file))
+  const items = await all(
+    database.selectFrom('queue_workitems').selectAll().where('jobqueueid', '=', jobQueueId).orderBy('id'),
+    failure('ReadWorkItemsFromQueue', 'Failed to read work items from upload queue', 203, file),
+  )
   const workItems: WorkItemPushRecord[] = []
   for (const item of items) {
     const removalReason = item.tyreremovalreason
@@ -60,8 +76,11 @@ async function ReadWorkItemsFromQueue(jobQueueId: number, isComplete: boolean): 
     const inWords = { tyreremovalreason: removalReason, comments: await commentsOf(item, isComplete) }
     workItems.push(fieldsOf(workItemColumns, { ...item, ...inWords }) as WorkItemPushRecord)
   }
-  log('ReadWorkItemsFromQueue', 'Successfully read work item details from queue - reading photos details...',
-    `Job Queue Id: ${jobQueueId}  WorkItem Count:${workItems.length}`)
+  log(
+    'ReadWorkItemsFromQueue',
+    'Successfully read work item details from queue - reading photos details...',
+    `Job Queue Id: ${jobQueueId}  WorkItem Count:${workItems.length}`,
+  )
   return workItems
 }
 
@@ -70,17 +89,36 @@ async function ReadPhotosFromQueue(jobQueueId: number): Promise<PhotoPushRecord[
   const isSent = sql<boolean>`exists (select 1 from photos where photos.id = localid and photos.jobid = queue_photos.jobid
     and synced = 'true' and coalesce(cast(photos.time as text), 'null') = queue_photos.time)`
   const photos = await all(
-    database.selectFrom('queue_photos').selectAll().where('jobqueueid', '=', jobQueueId).where(photo => photo.not(isSent)).orderBy('id'),
-    failure('ReadPhotosFromQueue', 'Failed to read photos from upload', 203, file))
+    database
+      .selectFrom('queue_photos')
+      .selectAll()
+      .where('jobqueueid', '=', jobQueueId)
+      .where(photo => photo.not(isSent))
+      .orderBy('id'),
+    failure('ReadPhotosFromQueue', 'Failed to read photos from upload', 203, file),
+  )
   log('ReadPhotosFromQueue', 'Successfully read photos from upload queue', `Job Queue Id: ${jobQueueId}`)
   return photos.map(photo => fieldsOf(photoColumns, photo) as PhotoPushRecord)
 }
 
 /** Null where there is no such snapshot. */
-export async function ReadJobDetailsFromQueue(jobQueueId: number, isComplete: boolean): Promise<QueuedJobDetails | null> {
-  const job = await one(database.selectFrom('queue_jobs').selectAll().where('id', '=', jobQueueId),
-    failure('ReadJobDetailsFromQueue', 'Failed to read job details from upload queue', 201, file))
+export async function ReadJobDetailsFromQueue(
+  jobQueueId: number,
+  isComplete: boolean,
+): Promise<QueuedJobDetails | null> {
+  const job = await one(
+    database.selectFrom('queue_jobs').selectAll().where('id', '=', jobQueueId),
+    failure('ReadJobDetailsFromQueue', 'Failed to read job details from upload queue', 201, file),
+  )
   if (!job) return null
-  log('ReadJobDetailsFromQueue', 'Successfully read job details from queue - reading work item details...', `Job Id: ${job.jobid}`)
-  return { job, workItems: await ReadWorkItemsFromQueue(jobQueueId, isComplete), photos: await ReadPhotosFromQueue(jobQueueId) }
+  log(
+    'ReadJobDetailsFromQueue',
+    'Successfully read job details from queue - reading work item details...',
+    `Job Id: ${job.jobid}`,
+  )
+  return {
+    job,
+    workItems: await ReadWorkItemsFromQueue(jobQueueId, isComplete),
+    photos: await ReadPhotosFromQueue(jobQueueId),
+  }
 }

@@ -30,7 +30,8 @@ async function work(isComplete: boolean) {
 }
 
 const pass = () => ProcessUploadQueue(async () => true)
-const sent = async () => (await asked()).filter(({ path }) => [push, moveJob, '/TabletAPI/PushStatusUpdate_JSON'].includes(path))
+const sent = async () =>
+  (await asked()).filter(({ path }) => [push, moveJob, '/TabletAPI/PushStatusUpdate_JSON'].includes(path))
 const left = async () => ({
   items: (await rows('select type from uploadqueue order by id')).flat(),
   snapshots: (await rows('select id from queue_jobs')).flat(),
@@ -38,17 +39,28 @@ const left = async () => ({
 })
 const done = (status: number) => ({ items: [], snapshots: [], job: [status, 'true'] })
 
-test('what a fitter did comes back with the job, and its work has the server\'s ids', async () => {
+test("what a fitter did comes back with the job, and its work has the server's ids", async () => {
   await pull()
   const [[parent]] = (await rows(`select id from workitems where isparent = 'true' limit 1`)) as [[number]]
-  await rows(`update workitems set treaddepthouter = 12.5, comments = 'Driver%27s side', torque = 600 where id = ?`, parent)
-  await rows(`insert into workitems (jobid, workitemtypeid, isparent, parentworkitemid, wheelposition, tabletinitiated) values (?, 17, 'false', ?, 'A1', 'true')`, jobId, parent)
+  await rows(
+    `update workitems set treaddepthouter = 12.5, comments = 'Driver%27s side', torque = 600 where id = ?`,
+    parent,
+  )
+  await rows(
+    `insert into workitems (jobid, workitemtypeid, isparent, parentworkitemid, wheelposition, tabletinitiated) values (?, 17, 'false', ?, 'A1', 'true')`,
+    jobId,
+    parent,
+  )
   await rows(`update jobs set mileage = 4711, ordernumber = 'PO %22B%22', vehicleid = cast(vehicleid as text)`)
   await AddOrUpdateJobPhoto(jobId, { image: 'data:image/jpeg;base64,AA', comment: null, type: 'VehicleAfter' })
   await work(false)
   await pass()
   expect(await left()).toEqual(done(9))
-  expect(await rows(`select count(*) from photos where synced = 'false' union all select count(*) from workitems where apiid is null`)).toEqual([[0], [0]])
+  expect(
+    await rows(
+      `select count(*) from photos where synced = 'false' union all select count(*) from workitems where apiid is null`,
+    ),
+  ).toEqual([[0], [0]])
 
   const held = async () => ({
     jobs: await rows('select mileage, ordernumber, fittername, vehicleid + 0, status from jobs'),
@@ -63,7 +75,10 @@ test('what a fitter did comes back with the job, and its work has the server\'s 
 })
 
 test.each([
-  [11, done(12)], [12, done(12)], [13, done(12)], [15, { items: [], snapshots: [], job: undefined }],
+  [11, done(12)],
+  [12, done(12)],
+  [13, done(12)],
+  [15, { items: [], snapshots: [], job: undefined }],
 ])('a job that the server has in status %i is not sent', async (jobStatusId, outcome) => {
   await pull()
   await work(false)
@@ -105,7 +120,10 @@ test('a pause that is refused leaves alone what the fitter did with the job sinc
   await work(true)
   await control('answers', { path: push, status: 400, times: 4 })
   await pass()
-  expect((await sent()).map(({ body }) => (body as { completed: string }).completed)).toEqual([...Array<string>(4).fill('false'), 'true'])
+  expect((await sent()).map(({ body }) => (body as { completed: string }).completed)).toEqual([
+    ...Array<string>(4).fill('false'),
+    'true',
+  ])
   expect(await left()).toEqual(done(12))
   expect(prompts).toEqual([])
 })
@@ -128,7 +146,10 @@ test('a pause that is made while an earlier one is on its way is sent too', asyn
   await work(false)
   await control('answers', { path: push, delay: 30, times: 1 })
   const ended = pass()
-  await vi.waitFor(async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: push })), { interval: 1 })
+  await vi.waitFor(
+    async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: push })),
+    { interval: 1 },
+  )
   await rows('update jobs set mileage = 4711')
   await work(false)
   await ended
@@ -138,16 +159,27 @@ test('a pause that is made while an earlier one is on its way is sent too', asyn
   expect(await left()).toEqual(done(9))
 })
 
-test.each([[1013, 'Job 1013! (VantroID: 50013)'], [null, 'Job! (VantroID: 50013)']])('a job that is given up is on hold, and the fitter knows: %s', async (companyJobId, named) => {
+test.each([
+  [1013, 'Job 1013! (VantroID: 50013)'],
+  [null, 'Job! (VantroID: 50013)'],
+])('a job that is given up is on hold, and the fitter knows: %s', async (companyJobId, named) => {
   await pull()
   await rows('update jobs set companyjobid = ?', companyJobId)
   await work(true)
   await control('answers', { path: push, status: 500 })
   await pass()
-  expect(prompts).toMatchObject([{ text: `Failed to send ${named}\nThis job has been placed on hold. Please check the job details and try resending.` }])
+  expect(prompts).toMatchObject([
+    {
+      text: `Failed to send ${named}\nThis job has been placed on hold. Please check the job details and try resending.`,
+    },
+  ])
   expect(await rows('select statusid, comments from queue_statusupdates')).toEqual([[9, 'Job upload failed']])
   const attempts = () => rows(`select description, errorcode, iserror from log where description like '%Attempt%'`)
-  await vi.waitFor(async () => expect(await attempts()).toEqual([0, 1, 2].map(attempt => [`Failed to push completed job. Attempt ${attempt}/2`, 500, 'false'])))
+  await vi.waitFor(async () =>
+    expect(await attempts()).toEqual(
+      [0, 1, 2].map(attempt => [`Failed to push completed job. Attempt ${attempt}/2`, 500, 'false']),
+    ),
+  )
 })
 
 /** The fitter has moved the job. */
@@ -165,7 +197,10 @@ test('the server hears of another vehicle before it gets the job, also where it 
   await pass()
   expect([await changed(), (await sent()).length]).toEqual([[['true'], ['true']], 1])
   await pass()
-  expect(await sent()).toMatchObject([{ path: moveJob, query: { jobId, vehicleId: '10007' } }, { path: push, body: { vehicleId: '10007' } }])
+  expect(await sent()).toMatchObject([
+    { path: moveJob, query: { jobId, vehicleId: '10007' } },
+    { path: push, body: { vehicleId: '10007' } },
+  ])
   expect([await left(), await changed()]).toEqual([done(9), [['false']]])
 })
 
@@ -181,7 +216,10 @@ test('a vehicle that is chosen while the server hears of the one before is told 
   await workOn('10007')
   await control('answers', { path: moveJob, delay: 30 })
   const ended = pass()
-  await vi.waitFor(async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: moveJob })), { interval: 1 })
+  await vi.waitFor(
+    async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: moveJob })),
+    { interval: 1 },
+  )
   await rows(`update jobs set vehicleid = '10008'`)
   await ended
   expect(await changed()).toEqual([['true']])

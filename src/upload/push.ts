@@ -6,7 +6,9 @@ import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/databa
 import { one } from '@/database/query'
 import { isServerId } from '@/database/text'
 import {
-  SetJobCompletionDate, UpdateJobStatus_ForJobId, UpdateJobSyncedStatus_ForJobId,
+  SetJobCompletionDate,
+  UpdateJobStatus_ForJobId,
+  UpdateJobSyncedStatus_ForJobId,
   UpdateLocalJobDetails_PostSend,
 } from '@/jobs/updates'
 import { CallFailed, inPassing } from '@/server/failures'
@@ -70,7 +72,8 @@ function workItemIds(answer: unknown): WorkItemIds[] {
   }
 }
 
-const notDropped = (jobId: string) => failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
+const notDropped = (jobId: string) =>
+  failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
 
 /** A snapshot on its way to the server, with its item. */
 interface Push extends QueuedJobDetails {
@@ -82,8 +85,17 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
   const jobId = item.jobid!
   log('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
   return settled(item, async tx => {
-    await UpdateLocalJobDetails_PostSend(jobId, isComplete ? JobStatus.Sent : JobStatus.Paused, job.lastmodifieddate, tx)
-    await UpdatePhotoSyncedStatus_ForLIstOfIds(photos.map(({ tabletPhotoId }) => tabletPhotoId), item.itemid!, tx)
+    await UpdateLocalJobDetails_PostSend(
+      jobId,
+      isComplete ? JobStatus.Sent : JobStatus.Paused,
+      job.lastmodifieddate,
+      tx,
+    )
+    await UpdatePhotoSyncedStatus_ForLIstOfIds(
+      photos.map(({ tabletPhotoId }) => tabletPhotoId),
+      item.itemid!,
+      tx,
+    )
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
     // They say nothing new: sent now, they would take the server's job back.
     await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
@@ -99,15 +111,27 @@ function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
 
 /** What the fitter did with the job later goes to the server by itself, and holds. */
 const hasLaterItem = async ({ id, jobid }: QueuedItem, tx: Queries) =>
-  (await one(tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobid).where('type', 'in', ['pause', 'complete', 'cancel'])
-    .where('id', '>', id).limit(1), failure('FailedToPushJobHandler', `Failed to find later items of job ${jobid}`, 203, file))) !== null
+  (await one(
+    tx
+      .selectFrom('uploadqueue')
+      .select('id')
+      .where('jobid', '=', jobid)
+      .where('type', 'in', ['pause', 'complete', 'cancel'])
+      .where('id', '>', id)
+      .limit(1),
+    failure('FailedToPushJobHandler', `Failed to find later items of job ${jobid}`, 203, file),
+  )) !== null
 
 async function givenUpText({ itemid, jobid }: QueuedItem, tx: Queries) {
-  const copy = await one(tx.selectFrom('queue_jobs').select('companyjobid').where('id', '=', itemid),
-    failure('FailedToPushJobHandler', `Failed to read the number of job ${jobid}`, 203, file))
+  const copy = await one(
+    tx.selectFrom('queue_jobs').select('companyjobid').where('id', '=', itemid),
+    failure('FailedToPushJobHandler', `Failed to read the number of job ${jobid}`, 203, file),
+  )
   const number = copy?.companyjobid ?? null
-  return `Failed to send Job${number === null ? '' : ` ${number}`}! (VantroID: ${jobid})\n` +
+  return (
+    `Failed to send Job${number === null ? '' : ` ${number}`}! (VantroID: ${jobid})\n` +
     'This job has been placed on hold. Please check the job details and try resending.'
+  )
 }
 
 /** The server will not take the job as it is: the fitter finds it on hold. */
@@ -135,10 +159,17 @@ function formOf(push: Push) {
 const resends = 3
 
 async function PushJob(push: Push): Promise<Outcome> {
-  const { item: { jobid }, isComplete } = push
+  const {
+    item: { jobid },
+    isComplete,
+  } = push
   const { parts, logged } = formOf(push)
   for (let attempt = 0; ; attempt++) {
-    log('PushJob', `Pushing job ${jobid} to Korvel (${isComplete ? 'Complete' : 'Pause'})`, `Form Data Payload = ${logged}`)
+    log(
+      'PushJob',
+      `Pushing job ${jobid} to Korvel (${isComplete ? 'Complete' : 'Pause'})`,
+      `Form Data Payload = ${logged}`,
+    )
     try {
       return PostPushJobProcessing(push, await CompleteOrPauseJob(parts))
     } catch (error) {

@@ -13,7 +13,9 @@ test('the server is told in one request which jobs the device has; those that co
   await rows('insert into pending_recievedbytablet (jobid) values (50003), (50001)')
   await control('answers', { path, delay: 30 })
   const told = UploadRecievedByTabletStatusUpdates()
-  await vi.waitFor(async () => expect(await control('requests')).toMatchObject([{ path, body: { 'jobIdList[]': ['50003', '50001'] } }]))
+  await vi.waitFor(async () =>
+    expect(await control('requests')).toMatchObject([{ path, body: { 'jobIdList[]': ['50003', '50001'] } }]),
+  )
   await rows('insert into pending_recievedbytablet (jobid) values (50002)')
   await told
   expect(await rows('select jobid from pending_recievedbytablet')).toEqual([[50002]])

@@ -11,12 +11,28 @@ import { forgetSignOfLife } from './reach'
 const file = 'backgroundupload'
 
 const GenerateListOfRecievedByTabletJobIds = async () =>
-  (await all(database.selectFrom('pending_recievedbytablet').select('jobid').orderBy(sql`rowid`),
-    failure('GenerateListOfRecievedByTabletJobIds', 'Failed to read list of job Ids recieved by device', 203, file))).map(({ jobid }) => jobid!)
+  (
+    await all(
+      database
+        .selectFrom('pending_recievedbytablet')
+        .select('jobid')
+        .orderBy(sql`rowid`),
+      failure('GenerateListOfRecievedByTabletJobIds', 'Failed to read list of job Ids recieved by device', 203, file),
+    )
+  ).map(({ jobid }) => jobid!)
 
 const RemovePendingRecievedByDeviceStatusUpdates = (jobIds: readonly number[]) =>
-  duringDatabaseUpdate(() => run(database.deleteFrom('pending_recievedbytablet').where('jobid', 'in', jobIds),
-    failure('RemovePendingRecievedByDeviceStatusUpdates', `Failed to remove pending 'recieved by device' status updates`, 204, file)))
+  duringDatabaseUpdate(() =>
+    run(
+      database.deleteFrom('pending_recievedbytablet').where('jobid', 'in', jobIds),
+      failure(
+        'RemovePendingRecievedByDeviceStatusUpdates',
+        `Failed to remove pending 'recieved by device' status updates`,
+        204,
+        file,
+      ),
+    ),
+  )
 
 /** Tells the server which jobs have reached the device without a signal. One that it will not hear of is not told again. */
 export async function UploadRecievedByTabletStatusUpdates() {
@@ -28,8 +44,10 @@ export async function UploadRecievedByTabletStatusUpdates() {
     if (!(error instanceof CallFailed)) throw error
     if (!isRefusal(error)) return forgetSignOfLife()
     void logInfo({
-      file, location: 'UploadRecievedByTabletStatusUpdates',
-      description: "Upload of recieved by status updates failed due to data issue - removing pending status's from queue",
+      file,
+      location: 'UploadRecievedByTabletStatusUpdates',
+      description:
+        "Upload of recieved by status updates failed due to data issue - removing pending status's from queue",
     })
   }
   // What can't be deleted is told again.

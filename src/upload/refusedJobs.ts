@@ -13,7 +13,10 @@ import { dropCopies } from './snapshots'
 const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroundupload')
 
 const isCancelled = async (jobId: string, tx: Queries) =>
-  (await one(tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', 'cancel').limit(1), failed)) !== null
+  (await one(
+    tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', 'cancel').limit(1),
+    failed,
+  )) !== null
 
 export async function deleteCancelledJob(jobId: string, tx: Queries) {
   await inPassing(DeleteJobStockDepotsByJobId(jobId, tx))
@@ -24,7 +27,14 @@ export async function deleteCancelledJob(jobId: string, tx: Queries) {
 /** With all that was to be told of it, to the warehouse too. */
 async function forgetJob(jobId: string, tx: Queries) {
   await deleteCancelledJob(jobId, tx)
-  for (const table of ['queue_statusupdates', 'queue_jobs', 'queue_workitems', 'queue_photos', 'queue_cancellations', 'uploadqueue'] as const) {
+  for (const table of [
+    'queue_statusupdates',
+    'queue_jobs',
+    'queue_workitems',
+    'queue_photos',
+    'queue_cancellations',
+    'uploadqueue',
+  ] as const) {
     await run(tx.deleteFrom(table).where('jobid', '=', jobId), failed)
   }
   await run(tx.deleteFrom('livestock_transactions').where('jobId', '=', jobId), failed)
@@ -58,8 +68,14 @@ export async function holdNewJob(jobId: string, tx: Queries): Promise<boolean> {
     await forgetJob(jobId, tx)
     return false
   }
-  const items = await all(tx.updateTable('uploadqueue').set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) }))
-    .where('jobid', '=', jobId).returning(['type', 'waited']), failed)
+  const items = await all(
+    tx
+      .updateTable('uploadqueue')
+      .set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) }))
+      .where('jobid', '=', jobId)
+      .returning(['type', 'waited']),
+    failed,
+  )
   const isRefusedAgain = items.some(({ type, waited }) => type === 'PendingNewJob' && waited! > 1)
   if (isRefusedAgain && items.some(({ type }) => type === 'complete')) {
     await dropCopies(jobId, 'complete', failed, tx)

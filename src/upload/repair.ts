@@ -17,30 +17,49 @@ export async function GetJobIdsByStatus(statusId: number, on: Queries = database
 }
 
 export const GetQueueJobByJobId = (jobId: string, on: Queries = database) =>
-  one(on.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId),
-    failure('GetQueueJobByJobId', `Unable to get queue_jobs record for job ID ${jobId}`, 201))
+  one(
+    on.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId),
+    failure('GetQueueJobByJobId', `Unable to get queue_jobs record for job ID ${jobId}`, 201),
+  )
 
 /** The fitter may have completed or paused the job since it was listed, and the job may have had its server id since. */
 async function isMissing(jobId: string, on: Queries): Promise<boolean> {
-  const unqueued = await one(on.selectFrom('jobs').select('id').where('id', '=', jobId).where('status', '=', JobStatus.Completed)
-    .where(job => job.not(job.exists(
-      job.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', 'in', ['complete', 'pause']),
-    ))), unread(JobStatus.Completed))
+  const unqueued = await one(
+    on
+      .selectFrom('jobs')
+      .select('id')
+      .where('id', '=', jobId)
+      .where('status', '=', JobStatus.Completed)
+      .where(job =>
+        job.not(
+          job.exists(
+            job
+              .selectFrom('uploadqueue')
+              .select('id')
+              .where('jobid', '=', jobId)
+              .where('type', 'in', ['complete', 'pause']),
+          ),
+        ),
+      ),
+    unread(JobStatus.Completed),
+  )
   return unqueued !== null
 }
 
 async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
   for (const jobId of jobIds) {
     // One that can't be queued holds up no other, and no upload.
-    await inPassing(transaction(async tx => {
-      if (!(await isMissing(jobId, tx))) return
-      const left = await GetQueueJobByJobId(jobId, tx)
-      if (left) {
-        log('ProcessMissingUploadQueueJobs', 'queue_job record found. Uploadqueue item missing')
-        await DeleteJobDetailsFromUploadQueue(left.id, jobId, tx)
-      }
-      await AddJobToUploadQueue(jobId, true, tx)
-    }))
+    await inPassing(
+      transaction(async tx => {
+        if (!(await isMissing(jobId, tx))) return
+        const left = await GetQueueJobByJobId(jobId, tx)
+        if (left) {
+          log('ProcessMissingUploadQueueJobs', 'queue_job record found. Uploadqueue item missing')
+          await DeleteJobDetailsFromUploadQueue(left.id, jobId, tx)
+        }
+        await AddJobToUploadQueue(jobId, true, tx)
+      }),
+    )
   }
 }
 
@@ -49,6 +68,10 @@ export async function MissingUploadQueueJobHandler(jobIds: readonly string[]) {
   const missing: string[] = []
   for (const jobId of jobIds) if (await isMissing(jobId, database)) missing.push(jobId)
   if (!missing.length) return
-  log('MissingUploadQueueJobHandler', `Upload queue record missing for ${missing.length} job(s)`, missing.map(id => ({ id })))
+  log(
+    'MissingUploadQueueJobHandler',
+    `Upload queue record missing for ${missing.length} job(s)`,
+    missing.map(id => ({ id })),
+  )
   await ProcessMissingUploadQueueJobs(missing)
 }

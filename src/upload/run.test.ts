@@ -8,7 +8,14 @@ import { itemTypes } from './itemTypes'
 import { keep, remove } from './outcome'
 import { duringUpload, UploadCachedData } from './run'
 import { AddJobToUploadQueue } from './snapshots'
-import { CheckIfAutoUploadAllowed, PauseUploadTimer, ResumeUploadTimer, screenIsOpen, screenOpens, StartBackgroundUploadTimer } from './timer'
+import {
+  CheckIfAutoUploadAllowed,
+  PauseUploadTimer,
+  ResumeUploadTimer,
+  screenIsOpen,
+  screenOpens,
+  StartBackgroundUploadTimer,
+} from './timer'
 
 beforeEach(() => {
   vi.restoreAllMocks()
@@ -17,7 +24,8 @@ beforeEach(() => {
 
 const calls = async () => (await asked()).map(({ path }) => path.split('/').at(-1))
 const synced = async () => (await rows(`select value from tabletdetails where id = 'syncstatus_synced'`))[0]?.[0]
-const queueStatus = () => rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
+const queueStatus = () =>
+  rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
 const run = () => UploadCachedData(async () => true)
 
 test('a run with nothing to send gives only a sign of life, whatever the answer; one with something needs a session', async () => {
@@ -58,11 +66,16 @@ test('hours without a connection leave one entry in the log', async () => {
 
 test('a fault of a run is in the log, and ends it', async () => {
   await queueStatus()
-  const after = vi.fn(async () => { throw new TypeError('Oh') })
+  const after = vi.fn(async () => {
+    throw new TypeError('Oh')
+  })
   const turn = await openScreen(after)
   await turn(8)
-  await vi.waitFor(async () => expect(await rows(`select location from log where description = 'The upload failed by a fault of its own'`))
-    .toEqual([['UploadCachedData']]))
+  await vi.waitFor(async () =>
+    expect(
+      await rows(`select location from log where description = 'The upload failed by a fault of its own'`),
+    ).toEqual([['UploadCachedData']]),
+  )
 })
 
 test('runs never overlap, whoever starts them', async () => {
@@ -76,7 +89,10 @@ test('runs never overlap, whoever starts them', async () => {
   expect(ran).toEqual(['one', 'two', 'three'].flatMap(name => [`${name} begins`, `${name} ends`]))
 })
 
-test.each([['job-main', false], ['jobstodo', true]])('on %s uploads run by a setting: %s', async (screen, always) => {
+test.each([
+  ['job-main', false],
+  ['jobstodo', true],
+])('on %s uploads run by a setting: %s', async (screen, always) => {
   expect(await CheckIfAutoUploadAllowed(screen)).toBe(true)
   await UpdateTabletSetting('allowuploadwhilejobinprogress', false)
   expect(await CheckIfAutoUploadAllowed(screen)).toBe(always)
@@ -130,7 +146,10 @@ test('the default torque wrench number is forgotten after 12 hours, also during 
   expect(device.get('setting_torquewrenchnumber')).toBe('W7')
   device.set('setting_torquewrenchnumber_timestamp', String(Date.now() - 12 * 3_600_000))
   await turn(1)
-  expect([device.get('setting_torquewrenchnumber'), device.get('setting_torquewrenchnumber_timestamp')]).toEqual([null, null])
+  expect([device.get('setting_torquewrenchnumber'), device.get('setting_torquewrenchnumber_timestamp')]).toEqual([
+    null,
+    null,
+  ])
 })
 
 test.each([
@@ -138,7 +157,9 @@ test.each([
   ['ends after the item in hand where the next screen has no timer', false, 1],
 ])('a run whose screen is left %s', async (_, hasTimer, handled) => {
   let sent = () => {}
-  const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
+  const handle = vi
+    .spyOn(itemTypes.fitterStatus, 'handle')
+    .mockResolvedValue(remove())
     .mockImplementationOnce(() => new Promise(done => (sent = () => done(remove()))))
   await queueStatus()
   await queueStatus()

@@ -5,7 +5,11 @@ import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database
 import { GetCountOfAllItemsAwaitingUpload, isAllSynced } from '@/jobs/counts'
 import { SignalKorvel } from '@/server/account'
 import { inPassing, SignedOut } from '@/server/failures'
-import { AlertKorvel_QueueUploadEnd, AlertKorvel_QueueUploadStart, CheckForRemoteUploadQueueRelease } from '@/server/notices'
+import {
+  AlertKorvel_QueueUploadEnd,
+  AlertKorvel_QueueUploadStart,
+  CheckForRemoteUploadQueueRelease,
+} from '@/server/notices'
 import { UploadPendingNewVehicles } from './newVehicles'
 import { ProcessUploadQueue } from './pass'
 import { uploading } from './progress'
@@ -25,9 +29,14 @@ async function recordSynced(synced: boolean, on: Queries = database) {
 }
 
 /** A fault of the app's own: what failed otherwise is in the log already. */
-export const logUploadFault = (error: unknown) => void reported(error, {
-  file: 'backgroundupload', location: 'UploadCachedData', description: 'The upload failed by a fault of its own', code: 100, details: timedFault,
-})
+export const logUploadFault = (error: unknown) =>
+  void reported(error, {
+    file: 'backgroundupload',
+    location: 'UploadCachedData',
+    description: 'The upload failed by a fault of its own',
+    code: 100,
+    details: timedFault,
+  })
 
 /** What fails in one step leaves the next its turn. */
 async function step(work: Promise<unknown>) {

@@ -7,16 +7,31 @@ const apiIds = () => rows('select id, apiid from workitems union all select id, 
 
 test(`the server's ids reach the work and each waiting copy of it, or none of them`, async () => {
   await rows(`insert into workitems (id, jobid, apiid) values (5, 'j', null), (6, 'j', null), (7, 'other', 900)`)
-  await rows(`insert into queue_workitems (id, workitemid, jobid, jobqueueid, apiid) values (50, 5, 'j', 1, -1), (51, 5, 'j', 2, -1), (60, 6, 'j', 1, -1)`)
-  const ids = [{ apiId: 901, localId: 5 }, { apiId: 903, localId: 7 }, { apiId: 902, localId: 6 }]
+  await rows(
+    `insert into queue_workitems (id, workitemid, jobid, jobqueueid, apiid) values (50, 5, 'j', 1, -1), (51, 5, 'j', 2, -1), (60, 6, 'j', 1, -1)`,
+  )
+  const ids = [
+    { apiId: 901, localId: 5 },
+    { apiId: 903, localId: 7 },
+    { apiId: 902, localId: 6 },
+  ]
   const before = await apiIds()
-  await rows(`create trigger refuse before update on queue_workitems when old.id = 60 begin select raise(abort, 'no'); end`)
+  await rows(
+    `create trigger refuse before update on queue_workitems when old.id = 60 begin select raise(abort, 'no'); end`,
+  )
   await expect(UpdateWorkItemApiIds(ids, 'j')).rejects.toMatchObject({ shown: true })
   expect(prompts).toMatchObject([{ text: 'Failed to update work item 902 with new Api Id' }])
   expect(await apiIds()).toEqual(before)
   await rows('drop trigger refuse')
   await UpdateWorkItemApiIds(ids, 'j')
-  expect(await apiIds()).toEqual([[5, 901], [6, 902], [7, 900], [50, 901], [51, 901], [60, 902]])
+  expect(await apiIds()).toEqual([
+    [5, 901],
+    [6, 902],
+    [7, 900],
+    [50, 901],
+    [51, 901],
+    [60, 902],
+  ])
 })
 
 test('only photos that are still those of the snapshot count as sent', async () => {

@@ -10,27 +10,44 @@ import { decodeText, wholeNumber } from '@/database/text'
 type Copying = (column: RawBuilder<unknown>) => RawBuilder<unknown>
 type Conversion<From> = (value: Value, from: From) => Value | boolean
 
-export type Row<From = never> = readonly [column: string | null, copying: Copying | null, name?: string, conversion?: Conversion<From>]
+export type Row<From = never> = readonly [
+  column: string | null,
+  copying: Copying | null,
+  name?: string,
+  conversion?: Conversion<From>,
+]
 
 type Forgotten<Table extends TableName, Rows extends readonly Row[]> = Exclude<keyof Schema[Table], Rows[number][0]>
 
 /** Gives the rows as they are: only the compiler reads the rest. */
 const allOf =
   <Table extends TableName>() =>
-  <const Rows extends readonly Row[]>(rows: [Forgotten<Table, Rows>] extends [never] ? Rows : { hasNoRowFor: Forgotten<Table, Rows> }) =>
+  <const Rows extends readonly Row[]>(
+    rows: [Forgotten<Table, Rows>] extends [never] ? Rows : { hasNoRowFor: Forgotten<Table, Rows> },
+  ) =>
     rows as Rows
 
 // How a value is copied: the upload reads a copy by its kind, and the columns have none of their own.
 
-const text = (missing: string | null = null, emptyMark: string | null = null): Copying => column =>
-  sql`coalesce(nullif(cast(${column} as text), ${emptyMark}), ${missing})`
-const number = (missing: number | null = null): Copying => column =>
-  sql`coalesce(cast(nullif(nullif(${column}, ''), 'null') as numeric), ${missing})`
-const whole = (missing: number): Copying => column => sql`coalesce(cast(nullif(${column}, '') as integer), ${missing})`
+const text =
+  (missing: string | null = null, emptyMark: string | null = null): Copying =>
+  column =>
+    sql`coalesce(nullif(cast(${column} as text), ${emptyMark}), ${missing})`
+const number =
+  (missing: number | null = null): Copying =>
+  column =>
+    sql`coalesce(cast(nullif(nullif(${column}, ''), 'null') as numeric), ${missing})`
+const whole =
+  (missing: number): Copying =>
+  column =>
+    sql`coalesce(cast(nullif(${column}, '') as integer), ${missing})`
 const flag: Copying = column => sql`iif(${column} = 'true', 'true', 'false')`
 const name: Copying = column => sql`replace(${column}, '''', '%27')`
 /** From a column that has another name in the job's own tables. */
-const from = (column: string, copying: Copying = same => same): Copying => () => copying(sql.ref(column))
+const from =
+  (column: string, copying: Copying = same => same): Copying =>
+  () =>
+    copying(sql.ref(column))
 /** It keeps its default, or is given with the copy. */
 const notCopied = null
 
@@ -64,7 +81,7 @@ export type QueuedJob = Selectable<Schema['queue_jobs']>
 export type PushedJob = QueuedJob & { isComplete: boolean }
 
 const withSiteCondition = (notes: Value, { sitecondition }: PushedJob) =>
-  (sitecondition ? `Site Condition: ${sitecondition}| ${decoded(notes)}` : decoded(notes))
+  sitecondition ? `Site Condition: ${sitecondition}| ${decoded(notes)}` : decoded(notes)
 
 const workColumns = [
   ['jobid', from('id'), 'jobId', toNumber],
@@ -115,19 +132,42 @@ const orderColumns = [
   ['osvaxleconfig', text(), 'osvaxleconfig', asCopied],
   // Null with a completed job: only a pause tells the version that it was made with.
   ['VersionNumOnPause', text('null'), 'tabletVersionNumberWhenPaused', asCopied],
-  [null, null, 'tabletVersionNumberAtCompletion', (_: Value, { isComplete }: PushedJob) => (isComplete ? device.get('app_version') : null)],
+  [
+    null,
+    null,
+    'tabletVersionNumberAtCompletion',
+    (_: Value, { isComplete }: PushedJob) => (isComplete ? device.get('app_version') : null),
+  ],
 ] as const
 
 /** The upload itself, or an earlier version of the app, reads these. */
 const unsentJobColumns = [
-  ['companyjobid', number()], ['status', number()], ['transactionCount', number()], ['jobType', from('jobtypeid', number())],
-  ['parentjobid', text('NULL')], ['hasVehicleChanged', flag], ['sitecondition', text()], ['axleconfigchanged', text()],
-  ['device_platform', text(null, `''`)], ['device_model', text()], ['device_UUID', text()], ['probeid', text()],
-  ['id', notCopied], ['addedtoqueuedate', notCopied], ['userid', notCopied], ['longitude', notCopied], ['latitude', notCopied],
+  ['companyjobid', number()],
+  ['status', number()],
+  ['transactionCount', number()],
+  ['jobType', from('jobtypeid', number())],
+  ['parentjobid', text('NULL')],
+  ['hasVehicleChanged', flag],
+  ['sitecondition', text()],
+  ['axleconfigchanged', text()],
+  ['device_platform', text(null, `''`)],
+  ['device_model', text()],
+  ['device_UUID', text()],
+  ['probeid', text()],
+  ['id', notCopied],
+  ['addedtoqueuedate', notCopied],
+  ['userid', notCopied],
+  ['longitude', notCopied],
+  ['latitude', notCopied],
   ['vehicleTypeId', notCopied],
 ] as const
 
-export const jobColumns = allOf<'queue_jobs'>()([...workColumns, ...signatureColumns, ...orderColumns, ...unsentJobColumns])
+export const jobColumns = allOf<'queue_jobs'>()([
+  ...workColumns,
+  ...signatureColumns,
+  ...orderColumns,
+  ...unsentJobColumns,
+])
 
 /** Both parts of the form are sent in any case, the signatures between them. */
 export const jobForm = { work: workColumns, signatures: signatureColumns, order: orderColumns }
@@ -194,10 +234,18 @@ export const workItemColumns = allOf<'queue_workitems'>()([
   ['TyreCondition', number(), 'TyreConditionId', asCopied],
   ['ThirdPartyCasingBarcode', text(), 'ThirdPartyCasingBarcode', decodedUnlessEmpty],
   // Told in words alone.
-  ['additionaltyreremovalreasons', text('', 'null')], ['othertyreremovalreason', text('')], ['unknownremovalreason', text()],
-  ['RepairTypeId', number()], ['followUpWorkOption', number()],
-  ['cost', () => sql`-1`], ['id', notCopied], ['addedtoqueuedate', notCopied], ['jobqueueid', notCopied],
-  ['wheelremovedreason', notCopied], ['ExtensionTypeId', notCopied], ['WmsFitCop', notCopied],
+  ['additionaltyreremovalreasons', text('', 'null')],
+  ['othertyreremovalreason', text('')],
+  ['unknownremovalreason', text()],
+  ['RepairTypeId', number()],
+  ['followUpWorkOption', number()],
+  ['cost', () => sql`-1`],
+  ['id', notCopied],
+  ['addedtoqueuedate', notCopied],
+  ['jobqueueid', notCopied],
+  ['wheelremovedreason', notCopied],
+  ['ExtensionTypeId', notCopied],
+  ['WmsFitCop', notCopied],
 ])
 
 export const photoColumns = allOf<'queue_photos'>()([
@@ -207,5 +255,9 @@ export const photoColumns = allOf<'queue_photos'>()([
   ['position', text(''), 'wheelPosition', asCopied],
   ['comment', text(), 'comments', asCopied],
   ['localid', from('id'), 'tabletPhotoId', asCopied],
-  ['apiid', number()], ['jobid', text()], ['time', text('null')], ['addedtoqueuedate', notCopied], ['jobqueueid', notCopied],
+  ['apiid', number()],
+  ['jobid', text()],
+  ['time', text('null')],
+  ['addedtoqueuedate', notCopied],
+  ['jobqueueid', notCopied],
 ])

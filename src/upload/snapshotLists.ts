@@ -28,4 +28,6 @@ export const ProducePhotoList = (jobId: string, jobQueueId: number) =>
 
 /** Copies the rows without their leaving the database, and gives the ids of the copies. */
 export const copyInto = (table: TableName, { columns, rows }: List) =>
-  sql<{ id: number }>`insert into ${sql.table(table)} (${sql.join(columns.map(column => sql.ref(column)))}) ${rows} returning id`
+  sql<{
+    id: number
+  }>`insert into ${sql.table(table)} (${sql.join(columns.map(column => sql.ref(column)))}) ${rows} returning id`

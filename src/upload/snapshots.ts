@@ -7,16 +7,19 @@ import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snap
 
 const file = 'backgroundupload'
 
-const log = (location: string, description: string) =>
-  void logInfo({ file, location, description })
+const log = (location: string, description: string) => void logInfo({ file, location, description })
 
 const CreateWorkItemsSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
-  run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, jobQueueId)), tx),
-    failure('CreateWorkItemsSnapshot', 'Failed to create work items snapshot', 201, file))
+  run(
+    raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, jobQueueId)), tx),
+    failure('CreateWorkItemsSnapshot', 'Failed to create work items snapshot', 201, file),
+  )
 
 const CreatePhotosSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
-  run(raw(copyInto('queue_photos', ProducePhotoList(jobId, jobQueueId)), tx),
-    { ...failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201, file), alert: 'Failed to load photos' })
+  run(raw(copyInto('queue_photos', ProducePhotoList(jobId, jobQueueId)), tx), {
+    ...failure('CreatePhotosSnapshot', 'Failed to create a snapshot of job photos', 201, file),
+    alert: 'Failed to load photos',
+  })
 
 let setting_SendPhotosOnPause = true
 
@@ -24,11 +27,15 @@ let setting_SendPhotosOnPause = true
 export const sendPhotosOnPause = (wanted: boolean) => void (setting_SendPhotosOnPause = wanted)
 
 async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries): Promise<number> {
-  const snapshot = await one(raw(copyInto('queue_jobs', jobList(jobId, isComplete)), tx),
-    failure('CreateJobSnapshot', 'Failed to create job snapshot', 202, file))
+  const snapshot = await one(
+    raw(copyInto('queue_jobs', jobList(jobId, isComplete)), tx),
+    failure('CreateJobSnapshot', 'Failed to create job snapshot', 202, file),
+  )
   if (!snapshot) {
-    throw reported(new Error(`The device holds no job ${jobId}`),
-      { ...failure('CreateJobSnapshot', 'Failed to generate SQL query', 100, file), details: timedFault })
+    throw reported(new Error(`The device holds no job ${jobId}`), {
+      ...failure('CreateJobSnapshot', 'Failed to generate SQL query', 100, file),
+      details: timedFault,
+    })
   }
   await CreateWorkItemsSnapshot(snapshot.id, jobId, tx)
   if (isComplete || setting_SendPhotosOnPause) await CreatePhotosSnapshot(snapshot.id, jobId, tx)
@@ -51,7 +58,12 @@ export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on
 
 const parts = [
   ['queue_photos', 'jobqueueid', 'DeletePhotosFromUploadQueue', 'Failed to delete photos snapshot from upload queue'],
-  ['queue_workitems', 'jobqueueid', 'DeleteWorkItemsFromUploadQueue', 'Failed to detail work items snap shot from upload queue'],
+  [
+    'queue_workitems',
+    'jobqueueid',
+    'DeleteWorkItemsFromUploadQueue',
+    'Failed to detail work items snap shot from upload queue',
+  ],
   ['queue_jobs', 'id', 'DeleteJobDetailsFromUploadQueue', 'Failed to delete job snapshot from upload queue'],
 ] as const
 
@@ -60,14 +72,27 @@ export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId:
   log('DeleteJobDetailsFromUploadQueue', `Deleting job details from queue_jobs for job ID ${jobId}`)
   await transaction(async tx => {
     for (const [table, key, location, description] of parts) {
-      await run(raw(sql`delete from ${sql.table(table)} where ${sql.ref(key)} = ${jobQueueId}`, tx),
-        failure(location, description, 204, file))
+      await run(
+        raw(sql`delete from ${sql.table(table)} where ${sql.ref(key)} = ${jobQueueId}`, tx),
+        failure(location, description, 204, file),
+      )
     }
   }, on)
 }
 
 /** Copies of the job that wait go with their queue items: those made before an item, or all. */
-export async function dropCopies(jobId: string, type: 'pause' | 'complete', failed: Failure, tx: Queries, before = Infinity) {
-  const dropped = tx.deleteFrom('uploadqueue').where('jobid', '=', jobId).where('type', '=', type).where('id', '<', before).returning('itemid')
+export async function dropCopies(
+  jobId: string,
+  type: 'pause' | 'complete',
+  failed: Failure,
+  tx: Queries,
+  before = Infinity,
+) {
+  const dropped = tx
+    .deleteFrom('uploadqueue')
+    .where('jobid', '=', jobId)
+    .where('type', '=', type)
+    .where('id', '<', before)
+    .returning('itemid')
   for (const { itemid } of await all(dropped, failed)) await DeleteJobDetailsFromUploadQueue(itemid!, jobId, tx)
 }

@@ -22,9 +22,10 @@ test('a status waits with what the server is told of it, or not at all', async (
   await AddQueuedStatusUpdate('7', 6, { comments: `Driver's "off"`, reasonId: 2, transactionCount: 11 })
   await rows(`create trigger refuse before insert on uploadqueue begin select raise(abort, 'no'); end`)
   await expect(AddQueuedStatusUpdate('7', 8)).rejects.toThrow('Failed to create a new upload queue item')
-  expect(await rows(`select q.jobid, statusid, comments, depotid, eta, rejectionid, transactionCount, appVersion, type, u.createddate = q.createddate
-    from queue_statusupdates as q left join uploadqueue as u on u.itemid = q.id and u.jobid = q.jobid`))
-    .toEqual([['7', 6, 'Driver%27s %22off%22', 0, null, 2, 11, '3.5', 'status', 1]])
+  expect(
+    await rows(`select q.jobid, statusid, comments, depotid, eta, rejectionid, transactionCount, appVersion, type, u.createddate = q.createddate
+    from queue_statusupdates as q left join uploadqueue as u on u.itemid = q.id and u.jobid = q.jobid`),
+  ).toEqual([['7', 6, 'Driver%27s %22off%22', 0, null, 2, 11, '3.5', 'status', 1]])
 })
 
 test('the server hears of a start and a rejection in their order; its answer leaves the start that the fitter has put right, and a job can be gone', async () => {
@@ -34,13 +35,24 @@ test('the server hears of a start and a rejection in their order; its answer lea
   await AddQueuedStatusUpdate('50003', 6, { comments: `Driver's "off"`, reasonId: 2 })
   const made = (await rows('select createddate from queue_statusupdates')).flat() as number[]
   const dates = made.map(date => ({ createdDate: new Date(date).toISOString() }))
-  const plain = { depotId: '0', eta: '', longitude: '0', lattitude: '0', etaToSite: '', reasonId: '', tabletVersionNumber: '3.5' }
+  const plain = {
+    depotId: '0',
+    eta: '',
+    longitude: '0',
+    lattitude: '0',
+    etaToSite: '',
+    reasonId: '',
+    tabletVersionNumber: '3.5',
+  }
   expect(await sent()).toEqual([
     { ...plain, jobId: '50001', statusId: '8', ...dates[0], comments: '', rejectionTypeId: '' },
     { ...plain, jobId: '50002', statusId: '10', ...dates[1], comments: '', rejectionTypeId: '' },
     { ...plain, jobId: '50003', statusId: '6', ...dates[2], comments: `Driver's "off"`, rejectionTypeId: '2' },
   ])
-  expect(await rows('select id, starteddate from jobs')).toEqual([['50001', 5], ['50002', 5]])
+  expect(await rows('select id, starteddate from jobs')).toEqual([
+    ['50001', 5],
+    ['50002', 5],
+  ])
   expect(await rows('select id from uploadqueue union all select id from queue_statusupdates')).toEqual([])
 })
 
@@ -51,8 +63,17 @@ test('reports of the fitter go with his own times, and stay for the list of jobs
   await CacheNewStatusUpdate('50001', 25, { eta: '2026-07-01T12:00' })
   await rows(`update cache_statusupdates set createdDate = '2026-07-01T08:00:00.000Z'`)
   const plain = {
-    jobId: '50001', comments: '', depotId: '', createdDate: '2026-07-01T08:00:00.000Z', eta: '', longitude: '0', lattitude: '0', etaToSite: '',
-    reasonId: '', rejectionTypeId: '', tabletVersionNumber: '',
+    jobId: '50001',
+    comments: '',
+    depotId: '',
+    createdDate: '2026-07-01T08:00:00.000Z',
+    eta: '',
+    longitude: '0',
+    lattitude: '0',
+    etaToSite: '',
+    reasonId: '',
+    rejectionTypeId: '',
+    tabletVersionNumber: '',
   }
   expect(await sent()).toEqual([
     { ...plain, statusId: '23', etaToSite: '2026-07-01T09:30' },
@@ -60,7 +81,9 @@ test('reports of the fitter go with his own times, and stay for the list of jobs
     { ...plain, statusId: '24' },
     { ...plain, statusId: '25', eta: '2026-07-01T12:00' },
   ])
-  expect(await rows('select (select count(*) from uploadqueue), (select count(*) from cache_statusupdates)')).toEqual([[0, 4]])
+  expect(await rows('select (select count(*) from uploadqueue), (select count(*) from cache_statusupdates)')).toEqual([
+    [0, 4],
+  ])
 })
 
 test('reports that were still to be sent as the job was rejected are gone before it can be allocated again', async () => {

@@ -21,29 +21,50 @@ interface StatusDetails {
 
 /** The server is told of the job's status in its turn, also where the job is gone from the device by then. */
 export const AddQueuedStatusUpdate = (
-  jobId: string, statusId: number, { comments = '', reasonId = null, transactionCount = null }: StatusDetails = {}, on: Queries = database,
+  jobId: string,
+  statusId: number,
+  { comments = '', reasonId = null, transactionCount = null }: StatusDetails = {},
+  on: Queries = database,
 ) =>
   transaction(async tx => {
     const createddate = Date.now()
-    const row = tx.insertInto('queue_statusupdates').values({
-      addedtoqueuedate: createddate, jobid: jobId, statusid: statusId, comments: encodeText(comments), depotid: 0, createddate,
-      rejectionid: reasonId, transactionCount, appVersion: device.get('app_version'),
-    }).returning('id')
-    const stored = await one(row, failure('AddQueuedStatusUpdate', 'Failed to add status update to upload queue', 201, file))
+    const row = tx
+      .insertInto('queue_statusupdates')
+      .values({
+        addedtoqueuedate: createddate,
+        jobid: jobId,
+        statusid: statusId,
+        comments: encodeText(comments),
+        depotid: 0,
+        createddate,
+        rejectionid: reasonId,
+        transactionCount,
+        appVersion: device.get('app_version'),
+      })
+      .returning('id')
+    const stored = await one(
+      row,
+      failure('AddQueuedStatusUpdate', 'Failed to add status update to upload queue', 201, file),
+    )
     await AddQueueItem({ type: 'status', createdDate: createddate, jobId, itemId: stored!.id }, tx)
   }, on)
 
 type Location = 'UploadStatusUpdate' | 'ProcessFitterStatusUpdate' | 'DropStatusUpdates'
 
-const log = (location: Location, description: string, details?: string) => void logInfo({ file, location, description, details })
+const log = (location: Location, description: string, details?: string) =>
+  void logInfo({ file, location, description, details })
 
 const readStatusUpdate = (id: number | null) =>
-  oneDecoded(database.selectFrom('queue_statusupdates').selectAll().where('id', '=', id),
-    failure('ReadQueuedStatusUpdateDetails', 'Failed to read status update details from upload queue', 203, file))
+  oneDecoded(
+    database.selectFrom('queue_statusupdates').selectAll().where('id', '=', id),
+    failure('ReadQueuedStatusUpdateDetails', 'Failed to read status update details from upload queue', 203, file),
+  )
 
 const DeleteQueuedStatusUpdate = (id: number | null, tx: Queries) =>
-  run(tx.deleteFrom('queue_statusupdates').where('id', '=', id),
-    failure('DeleteQueuedStatusUpdate', 'Failed ot remove status update from upload queue', 204, file))
+  run(
+    tx.deleteFrom('queue_statusupdates').where('id', '=', id),
+    failure('DeleteQueuedStatusUpdate', 'Failed ot remove status update from upload queue', 204, file),
+  )
 
 export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcome> {
   const location = 'UploadStatusUpdate'
@@ -54,20 +75,35 @@ export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcom
   }
   const { jobid, statusid, comments, depotid, eta, createddate, rejectionid, transactionCount, appVersion } = update
   await PushStatusUpdate({
-    jobId: jobid, statusId: statusid!, comments, depotId: depotid, eta, createdDate: createddate, rejectionTypeId: rejectionid,
-    transactionCount: transactionCount as number | null, appVersion,
+    jobId: jobid,
+    statusId: statusid!,
+    comments,
+    depotId: depotid,
+    eta,
+    createdDate: createddate,
+    rejectionTypeId: rejectionid,
+    transactionCount: transactionCount as number | null,
+    appVersion,
   })
   log(location, `Deleting status (${statusid}) for job ${jobid}`)
   return taken(async tx => {
     // Those that waited before it have gone since: should the job be allocated again, that is another way.
-    if (statusid === JobStatus.Started || statusid === JobStatus.Rejected) await DeleteQueuedFitterStatusUpdate(jobid!, tx)
+    if (statusid === JobStatus.Started || statusid === JobStatus.Rejected)
+      await DeleteQueuedFitterStatusUpdate(jobid!, tx)
     await DeleteQueuedStatusUpdate(itemid, tx)
   })
 }
 
 const readFitterStatus = (id: number | null) =>
-  one(database.selectFrom('cache_statusupdates').selectAll().where('id', '=', id),
-    failure('ProcessFitterStatusUpdate', `Failed to get fitter status from cache_statusupdates where id = ${id}`, 204, file))
+  one(
+    database.selectFrom('cache_statusupdates').selectAll().where('id', '=', id),
+    failure(
+      'ProcessFitterStatusUpdate',
+      `Failed to get fitter status from cache_statusupdates where id = ${id}`,
+      204,
+      file,
+    ),
+  )
 
 /** What the fitter has reported of a job. The report itself stays, for the list of jobs. */
 export async function ProcessFitterStatusUpdate({ itemid }: QueuedItem): Promise<Outcome> {
@@ -83,7 +119,11 @@ export async function ProcessFitterStatusUpdate({ itemid }: QueuedItem): Promise
 }
 
 const logForbidden = (location: Location, jobId: string | null, statusId: unknown) =>
-  log(location, `Not authorised to make status update to job ${jobId} - remove from upload queue...`, `Status: ${String(statusId)}`)
+  log(
+    location,
+    `Not authorised to make status update to job ${jobId} - remove from upload queue...`,
+    `Status: ${String(statusId)}`,
+  )
 
 export async function refuseStatusUpdate({ itemid, jobid }: QueuedItem, status: number): Promise<Outcome> {
   if (status === 403) logForbidden('UploadStatusUpdate', jobid, (await readStatusUpdate(itemid))?.statusid)
@@ -98,10 +138,19 @@ export async function refuseFitterStatusUpdate({ itemid, jobid }: QueuedItem, st
 /** The server has what came after them, or has closed the job: sent now, they would take it back. Those made before an item, or all. */
 export async function DropStatusUpdates(jobid: string | null, tx: Queries, before = Infinity) {
   const location = 'DropStatusUpdates'
-  const dropped = await all(tx.deleteFrom('uploadqueue').where('jobid', '=', jobid).where('type', 'in', ['status', 'fitterStatus'])
-    .where('id', '<', before).returning(['type', 'itemid']), failure(location, `Failed to remove earlier statuses of job ${jobid}`, 204, file))
+  const dropped = await all(
+    tx
+      .deleteFrom('uploadqueue')
+      .where('jobid', '=', jobid)
+      .where('type', 'in', ['status', 'fitterStatus'])
+      .where('id', '<', before)
+      .returning(['type', 'itemid']),
+    failure(location, `Failed to remove earlier statuses of job ${jobid}`, 204, file),
+  )
   for (const { type, itemid } of dropped) {
     if (type === 'status') await DeleteQueuedStatusUpdate(itemid, tx)
-    whenCommitted(() => log(location, `Job ${jobid} has gone on: an earlier status is not sent any more`, `${type} ${itemid}`))
+    whenCommitted(() =>
+      log(location, `Job ${jobid} has gone on: an earlier status is not sent any more`, `${type} ${itemid}`),
+    )
   }
 }

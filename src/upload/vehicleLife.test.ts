@@ -36,7 +36,9 @@ async function releaseAndUpload() {
   await upload()
 }
 const newJob = (vehicleId: string) =>
-  CreateNewJob({ jobTypeId: 1, fleetId, vehicleId, vrm: 'F41', location: 'Yard', startedDate: Date.now() }, [], { vehiclevrm: 'F41' })
+  CreateNewJob({ jobTypeId: 1, fleetId, vehicleId, vrm: 'F41', location: 'Yard', startedDate: Date.now() }, [], {
+    vehiclevrm: 'F41',
+  })
 
 async function leave(jobId: string, isComplete: boolean) {
   await UpdateJobLocalCopy(jobId, isComplete, {})
@@ -56,25 +58,34 @@ async function moveOfficeJob(): Promise<{ former: number; entered: string }> {
 }
 const registrationThere = async (jobId: string) => (await LoadJobDetails(jobId)).vehicleVRM
 
-test('a registration that is another vehicle\'s fleet number is a vehicle of its own, for the fitter and for each upload', async () => {
+test("a registration that is another vehicle's fleet number is a vehicle of its own, for the fitter and for each upload", async () => {
   const other = await SendNewVehicleDetails({ ...entry, vrm: 'OTHER 1', fleetNumber: 'F41' })
   const vehicleId = await createVehicle(entry, true)
   expect(Number(vehicleId)).toBeGreaterThan(other)
   const jobId = await newJob(vehicleId)
   await upload()
-  const [[present]] = await rows('select id from jobs') as [[string]]
+  const [[present]] = (await rows('select id from jobs')) as [[string]]
   expect(present).not.toBe(jobId)
   await leave(present, false)
   await upload()
-  expect([await registrationThere(present), await rows('select cast(vehicleid as text) from jobs')]).toEqual(['F41', [[vehicleId]]])
+  expect([await registrationThere(present), await rows('select cast(vehicleid as text) from jobs')]).toEqual([
+    'F41',
+    [[vehicleId]],
+  ])
 })
 
 test('a vehicle that the server has, whatever capitals it is entered with, comes to the device as the server has it', async () => {
   const known = await GetKorvelVehicleDetailsById(10_001)
   const vehicleId = await createVehicle({ ...entry, vrm: known!.vrm!.toLowerCase(), fleetId: known!.fleetId }, true)
   expect(vehicleId).toBe('10001')
-  expect(await GetVehicleDetailsById(vehicleId)).toMatchObject({ vrm: known!.vrm, make: known!.make, osvaxleconfig: known!.OsvAxleConfig })
-  expect(await rows(`select count(*) from cache_vehicleaxledata where vehicleid = '10001'`)).toEqual([[known!.axles.length]])
+  expect(await GetVehicleDetailsById(vehicleId)).toMatchObject({
+    vrm: known!.vrm,
+    make: known!.make,
+    osvaxleconfig: known!.OsvAxleConfig,
+  })
+  expect(await rows(`select count(*) from cache_vehicleaxledata where vehicleid = '10001'`)).toEqual([
+    [known!.axles.length],
+  ])
 })
 
 test('a job made for a vehicle that the server refuses twice goes without it, and the server finds or makes the vehicle as the job is completed', async () => {
@@ -86,7 +97,7 @@ test('a job made for a vehicle that the server refuses twice goes without it, an
   expect(await waiting()).toHaveLength(5)
   await releaseAndUpload()
   expect(await waiting()).toEqual([])
-  const jobs = await rows('select id, batchnumber, vehicleid from jobs') as [string, string, string][]
+  const jobs = (await rows('select id, batchnumber, vehicleid from jobs')) as [string, string, string][]
   const [id] = jobs.find(([, temporary]) => temporary === first)!
   const [other] = jobs.find(([, temporary]) => temporary === second)!
   expect(new Set(jobs.map(([, , vehicle]) => vehicle)).size).toBe(1)
@@ -100,14 +111,17 @@ test('a job made for a vehicle that the server refuses twice goes without it, an
 test.each([
   ['makes no vehicle of it', { path: create, body: 0 }],
   ['refuses it', { path: create, status: 400 }],
-])('where the server %s, a job that was moved to it gets it with the completion, and is never sent to its former one', async (_, answer) => {
-  const { former } = await moveOfficeJob()
-  await control('answers', answer)
-  await leave(officeJob, true)
-  await upload()
-  expect([await registrationThere(officeJob), await waiting()]).toEqual(['F41', []])
-  expect(await rows('select status from jobs where vehicleid != ?', String(former))).toEqual([[12]])
-})
+])(
+  'where the server %s, a job that was moved to it gets it with the completion, and is never sent to its former one',
+  async (_, answer) => {
+    const { former } = await moveOfficeJob()
+    await control('answers', answer)
+    await leave(officeJob, true)
+    await upload()
+    expect([await registrationThere(officeJob), await waiting()]).toEqual(['F41', []])
+    expect(await rows('select status from jobs where vehicleid != ?', String(former))).toEqual([[12]])
+  },
+)
 
 test('where the repair finds no vehicle either, the moved job is on hold again at once, and the fitter is told', async () => {
   await moveOfficeJob()
@@ -129,7 +143,10 @@ test('a paused job waits for its new vehicle while that can still be made, and i
   await upload()
   expect(await waiting()).toEqual(['pause'])
   await releaseAndUpload()
-  expect([await calls('/TabletAPI/CompleteOrPauseJob'), await rows('select status, synced from jobs')]).toEqual([0, [[9, 'false']]])
+  expect([await calls('/TabletAPI/CompleteOrPauseJob'), await rows('select status, synced from jobs')]).toEqual([
+    0,
+    [[9, 'false']],
+  ])
   await upload()
   expect(await waiting()).toEqual([])
 })
@@ -140,8 +157,16 @@ test('a refused vehicle that nothing names leaves the search; the number of one 
   await control('answers', { path: create, status: 400 })
   await upload()
   await releaseAndUpload()
-  const inSearch = async () => [(await findAnywhere('F41', true)).vehicles.length, (await findAnywhere('F42', true)).vehicles.length]
-  expect([unneeded, needed, await inSearch(), await enterVehicle({ ...entry, vrm: 'F43' })]).toEqual(['T1', 'T2', [0, 1], 'T3'])
+  const inSearch = async () => [
+    (await findAnywhere('F41', true)).vehicles.length,
+    (await findAnywhere('F42', true)).vehicles.length,
+  ]
+  expect([unneeded, needed, await inSearch(), await enterVehicle({ ...entry, vrm: 'F43' })]).toEqual([
+    'T1',
+    'T2',
+    [0, 1],
+    'T3',
+  ])
   await rows('delete from jobs where batchnumber = ?', jobId)
   await upload()
   expect(await inSearch()).toEqual([0, 0])

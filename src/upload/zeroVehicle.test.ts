@@ -7,20 +7,38 @@ const path = '/TabletAPI/FixCompletedJobWithZeroVehicleId'
 const jobId = '50001'
 const axle = { axleConfigId: 1, axleOrder: 0, numTyres: 2, axleType: { AxleTypeName: 'axle_steer' }, vehicleId: 900 }
 const vehicle = {
-  vehicleId: 900, vrm: `O'N 1`, fleetId: 4, companyId: 3, companyName: 'Dunley', fleetNumber: 'F7', make: null, isTrailer: true, locationId: null, axles: [axle],
+  vehicleId: 900,
+  vrm: `O'N 1`,
+  fleetId: 4,
+  companyId: 3,
+  companyName: 'Dunley',
+  fleetNumber: 'F7',
+  make: null,
+  isTrailer: true,
+  locationId: null,
+  axles: [axle],
 }
 
 beforeEach(async () => {
   useBackOffice()
   await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', body: '{}' })
-  await rows(`insert into jobs (id, jobtypeid, vehicleid, vehiclevrm, fleetid, status) values (?, 2, 'T4', 'O%27N 1', 4, 11), ('D_8', 2, 'T4', 'O%27N 1', 4, 9)`, jobId)
+  await rows(
+    `insert into jobs (id, jobtypeid, vehicleid, vehiclevrm, fleetid, status) values (?, 2, 'T4', 'O%27N 1', 4, 11), ('D_8', 2, 'T4', 'O%27N 1', 4, 9)`,
+    jobId,
+  )
   await rows(`insert into queue_jobs (id, jobid, vehicleid, hasVehicleChanged) values (1, ?, 'T4', 'false')`, jobId)
-  await rows(`insert into queue_workitems (jobqueueid, jobid, workitemid, workitemtypeid, wheelposition)
-    values (1, ?1, 1, 1, 'A1'), (1, ?1, 2, 1, 'A1'), (1, ?1, 3, 1, null), (1, ?1, 4, 1, 'B2')`, jobId)
-  await rows(`insert into pending_newvehicles (id, vrm, fleetid, fleetnumber) values ('T4', 'O%27N 1', 4, ''), ('T5', '', 4, 'F7'), ('T6', '', 4, ''), ('T7', 'O%27N 1', 5, '')`)
+  await rows(
+    `insert into queue_workitems (jobqueueid, jobid, workitemid, workitemtypeid, wheelposition)
+    values (1, ?1, 1, 1, 'A1'), (1, ?1, 2, 1, 'A1'), (1, ?1, 3, 1, null), (1, ?1, 4, 1, 'B2')`,
+    jobId,
+  )
+  await rows(
+    `insert into pending_newvehicles (id, vrm, fleetid, fleetnumber) values ('T4', 'O%27N 1', 4, ''), ('T5', '', 4, 'F7'), ('T6', '', 4, ''), ('T7', 'O%27N 1', 5, '')`,
+  )
 })
 
-const upload = (isComplete = true) => UploadQueuedJob({ id: 1, jobid: jobId, vehicleid: '', itemid: 1, waited: 0 }, isComplete)
+const upload = (isComplete = true) =>
+  UploadQueuedJob({ id: 1, jobid: jobId, vehicleid: '', itemid: 1, waited: 0 }, isComplete)
 const calls = async () => (await asked()).filter(call => [path, '/TabletAPI/CompleteOrPauseJob'].includes(call.path))
 const state = async () => ({
   jobs: (await rows('select vehicleid from jobs')).flat(),
@@ -36,15 +54,25 @@ test('a completed job gets its vehicle from the server, and whatever names the e
   await answers(path, vehicle)
   await upload()
   expect(await calls()).toMatchObject([
-    { query: { jobId, vrmOrFleetNumber: `O'N 1`, fleetId: '4', workpositions: 'A1,A1,,B2' } }, { body: { vehicleId: '0' } },
+    { query: { jobId, vrmOrFleetNumber: `O'N 1`, fleetId: '4', workpositions: 'A1,A1,,B2' } },
+    { body: { vehicleId: '0' } },
   ])
   expect(await state()).toEqual({ jobs: ['900', '900'], snapshot: ['900'], entered: ['T6', 'T7'] })
-  expect(await rows('select id, vrm, fleetid, companyname, make, istrailer from cache_vehicledata')).toEqual([['900', 'O%27N 1', 4, 'Dunley', '', 'true']])
-  expect(await rows('select vehicleid, axleType, numWheels from cache_vehicleaxledata')).toEqual([['900', 'axle_steer', 2]])
-  expect(await rows('select q.vehicleid, axleconfigqueueid, type from queue_axleconfigs q, queue_axles, uploadqueue')).toEqual([['900', 2, 'axleconfig']])
+  expect(await rows('select id, vrm, fleetid, companyname, make, istrailer from cache_vehicledata')).toEqual([
+    ['900', 'O%27N 1', 4, 'Dunley', '', 'true'],
+  ])
+  expect(await rows('select vehicleid, axleType, numWheels from cache_vehicleaxledata')).toEqual([
+    ['900', 'axle_steer', 2],
+  ])
+  expect(
+    await rows('select q.vehicleid, axleconfigqueueid, type from queue_axleconfigs q, queue_axles, uploadqueue'),
+  ).toEqual([['900', 2, 'axleconfig']])
 })
 
-test.each([['F7', ['T4', 'T6', 'T7']], ['', ['T4', 'T5', 'T6', 'T7']]])('a vehicle without a registration goes by its fleet number "%s"', async (fleetNumber, entered) => {
+test.each([
+  ['F7', ['T4', 'T6', 'T7']],
+  ['', ['T4', 'T5', 'T6', 'T7']],
+])('a vehicle without a registration goes by its fleet number "%s"', async (fleetNumber, entered) => {
   await answers(path, { ...vehicle, vrm: '', fleetNumber })
   await upload()
   expect((await state()).entered).toEqual(entered)
@@ -54,12 +82,16 @@ test('a vehicle that the device holds keeps its row and its axles', async () => 
   await rows(`insert into cache_vehicledata (id, vrm) values ('900', 'OWN')`)
   await answers(path, vehicle)
   await upload()
-  expect(await rows('select vrm from cache_vehicledata union all select vehicleid from cache_vehicleaxledata')).toEqual([['OWN']])
+  expect(await rows('select vrm from cache_vehicledata union all select vehicleid from cache_vehicleaxledata')).toEqual(
+    [['OWN']],
+  )
   expect((await state()).jobs).toEqual(['900', '900'])
 })
 
 test.each([
-  ['the server has none', { body: null }], ['the server is silent', { status: 0 }], ['the answer names none', { body: { ...vehicle, vehicleId: 0 } }],
+  ['the server has none', { body: null }],
+  ['the server is silent', { status: 0 }],
+  ['the answer names none', { body: { ...vehicle, vehicleId: 0 } }],
 ])('where %s the job goes without a vehicle', async (_, answer) => {
   await control('answers', { path, ...answer })
   await upload()
@@ -75,7 +107,10 @@ test('a repair that can not be stored leaves all as it was, and the job goes', a
 })
 
 test.each([
-  ['a paused job', '', false], ['a supply', 'jobtypeid = 3', true], ['an audit', 'jobtypeid = 4', true], ['a job with a vehicle', 'vehicleid = 10007', true],
+  ['a paused job', '', false],
+  ['a supply', 'jobtypeid = 3', true],
+  ['an audit', 'jobtypeid = 4', true],
+  ['a job with a vehicle', 'vehicleid = 10007', true],
 ])('%s needs no repair', async (_, change, isComplete) => {
   if (change) await rows(`update jobs set ${change}`)
   await upload(isComplete)

@@ -18,7 +18,8 @@ const file = 'backgroundupload'
 
 type TabletJob = NonNullable<Awaited<ReturnType<typeof GetTabletJobById>>>
 
-const log = (location: string, description: string, details = '') => void logInfo({ file, location, description, details })
+const log = (location: string, description: string, details = '') =>
+  void logInfo({ file, location, description, details })
 /** What was done is only told once it holds. */
 const logWhenCommitted = (...entry: Parameters<typeof log>) => whenCommitted(() => log(...entry))
 
@@ -29,41 +30,87 @@ const unqueued = (description: string) => failed('DeleteZeroVehicleFromQueue', d
 async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicleRecord, tx: Queries) {
   const id = String(vehicleId)
   const text = (value: string | null) => encodeText(value ?? '')
-  const inserted = await one(tx.insertInto('cache_vehicledata').values({
-    id, vrm: text(vehicle.vrm), fleetid: vehicle.fleetId, companyid: vehicle.companyId, companyname: text(vehicle.companyName),
-    fleetnumber: text(vehicle.fleetNumber), make: text(vehicle.make), istrailer: flagOf(vehicle.isTrailer), locationid: vehicle.locationId,
-  }).onConflict(held => held.column('id').doNothing()).returning('id'),
-  failed('InsertFixedVehicle', `Else statement 2. Failed to insert vehicle ${id}`))
+  const inserted = await one(
+    tx
+      .insertInto('cache_vehicledata')
+      .values({
+        id,
+        vrm: text(vehicle.vrm),
+        fleetid: vehicle.fleetId,
+        companyid: vehicle.companyId,
+        companyname: text(vehicle.companyName),
+        fleetnumber: text(vehicle.fleetNumber),
+        make: text(vehicle.make),
+        istrailer: flagOf(vehicle.isTrailer),
+        locationid: vehicle.locationId,
+      })
+      .onConflict(held => held.column('id').doNothing())
+      .returning('id'),
+    failed('InsertFixedVehicle', `Else statement 2. Failed to insert vehicle ${id}`),
+  )
   if (!inserted || !axles?.length) return
-  await run(tx.insertInto('cache_vehicleaxledata').values(axles.map(({ axleOrder, axleType, numTyres }) =>
-    ({ vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres }))),
-  failed('InsertAxles', `Failed to insert axles for vehicle ${id}`))
+  await run(
+    tx.insertInto('cache_vehicleaxledata').values(
+      axles.map(({ axleOrder, axleType, numTyres }) => ({
+        vehicleid: id,
+        axleOrder,
+        axleType: axleType?.AxleTypeName ?? '',
+        numWheels: numTyres,
+      })),
+    ),
+    failed('InsertAxles', `Failed to insert axles for vehicle ${id}`),
+  )
 }
 
 /** Changes of axles that no vehicle can have. */
 async function DeleteZeroVehicleAxles(tx: Queries) {
-  const configs = await all(tx.selectFrom('queue_axleconfigs').selectAll().where('vehicleid', '=', '0'),
-    unqueued('Failed to find queue_axleconfigs records for vehicle id of 0'))
+  const configs = await all(
+    tx.selectFrom('queue_axleconfigs').selectAll().where('vehicleid', '=', '0'),
+    unqueued('Failed to find queue_axleconfigs records for vehicle id of 0'),
+  )
   if (!configs.length) return
-  await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', configs.map(({ id }) => id)),
-    unqueued(`Failed to delete queue_axles records ${JSON.stringify(configs)}`))
-  await run(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', '0'),
-    unqueued('Failed to delete queue_axleconfigs records for vehicle id of 0'))
+  await run(
+    tx.deleteFrom('queue_axles').where(
+      'axleconfigqueueid',
+      'in',
+      configs.map(({ id }) => id),
+    ),
+    unqueued(`Failed to delete queue_axles records ${JSON.stringify(configs)}`),
+  )
+  await run(
+    tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', '0'),
+    unqueued('Failed to delete queue_axleconfigs records for vehicle id of 0'),
+  )
   const items = tx.deleteFrom('uploadqueue').where('vehicleid', '=', '0').where('type', '=', 'axleconfig')
-  logWhenCommitted('DeleteZeroVehicleAxles', 'Deleting queued axle config for vehicle with ID of 0', items.compile().sql)
+  logWhenCommitted(
+    'DeleteZeroVehicleAxles',
+    'Deleting queued axle config for vehicle with ID of 0',
+    items.compile().sql,
+  )
   await run(items, unqueued('Failed to delete uploadqueue records for vehicle id of 0 and type of axleconfig'))
 }
 
 async function FixQueue(jobId: string, vehicle: KorvelVehicleRecord, tx: Queries) {
-  logWhenCommitted('FixQueue', 'Attempting to Fix Queue',
-    'Will attempt to delete references to 0 vehicle id in pending_newvehicles, queue_axleconfigs, and queue_axles')
+  logWhenCommitted(
+    'FixQueue',
+    'Attempting to Fix Queue',
+    'Will attempt to delete references to 0 vehicle id in pending_newvehicles, queue_axleconfigs, and queue_axles',
+  )
   await replaceEntered(vehicle, null, tx)
   logWhenCommitted('FixQueue', 'Attempting to delete axles from queue')
   await DeleteZeroVehicleAxles(tx)
-  logWhenCommitted('FixQueue', 'Attempting to Fix job within uploadqueue',
-    'Deleted references to vehicle id 0 in queue_axleconfigs and relevant queue_axles records')
-  await run(tx.updateTable('queue_jobs').set({ vehicleid: String(vehicle.vehicleId) }).where('jobid', '=', jobId),
-    failed('FixQueuedJob', `Failed to update vehicle id in queue_jobs for job ${jobId}`))
+  logWhenCommitted(
+    'FixQueue',
+    'Attempting to Fix job within uploadqueue',
+    'Deleted references to vehicle id 0 in queue_axleconfigs and relevant queue_axles records',
+  )
+  await run(
+    tx
+      .updateTable('queue_jobs')
+      .set({ vehicleid: String(vehicle.vehicleId) })
+      .where('jobid', '=', jobId),
+    failed('FixQueuedJob', `Failed to update vehicle id in queue_jobs for job ${jobId}`),
+  )
   logWhenCommitted('FixQueue', 'Queue Fix Attempted', `Time stamp = ${localDateTimeText()}|   Queue Fix completed`)
 }
 
@@ -78,7 +125,10 @@ const withoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, JobType.
  * A completed job whose vehicle the server does not know gets the one that the server finds or makes for it. Gives its id there; null where
  * there is none, or the job needs none. Where the server did not say, that is let through.
  */
-export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkItemPushRecord[]): Promise<string | null> {
+export async function FixZeroVehicleId(
+  jobId: string,
+  workItems: readonly WorkItemPushRecord[],
+): Promise<string | null> {
   const location = 'FixZeroVehicleId'
   const job = await GetTabletJobById(jobId)
   if (!job || withoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return null
@@ -92,11 +142,19 @@ export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkIt
   const found = answer instanceof CallFailed ? null : answer
   // The office has the job at its former vehicle: work of the new one must not end at a third.
   const vehicle = job.hasVehicleChanged === 'true' && found && !(await isVehicleOfJob(job, found)) ? null : found
-  log(location, 'Korvel Vehicle Check complete', `Korvel Returned: ${JSON.stringify(vehicle ?? false)} for parameters: Job ID = ${jobId}` +
-    ` Job VRM = ${vrm} Fleet Id = ${job.fleetid} Workitems = ${JSON.stringify(workItems)}`)
+  log(
+    location,
+    'Korvel Vehicle Check complete',
+    `Korvel Returned: ${JSON.stringify(vehicle ?? false)} for parameters: Job ID = ${jobId}` +
+      ` Job VRM = ${vrm} Fleet Id = ${job.fleetid} Workitems = ${JSON.stringify(workItems)}`,
+  )
   if (!vehicle || !isServerId(vehicle.vehicleId)) {
     void CreateLogEntry({
-      file, location, isApiCall: true, description: 'Retrieved Korvel vehicle was null', code: 0,
+      file,
+      location,
+      isApiCall: true,
+      description: 'Retrieved Korvel vehicle was null',
+      code: 0,
       details: `Time stamp = ${localDateTimeText()}|   Job Details = Job Id: ${jobId}, VRM: ${vrm}, Fleet ID: ${job.fleetid}`,
     })
     if (answer instanceof CallFailed && !isRefusal(answer)) throw answer
@@ -105,8 +163,12 @@ export async function FixZeroVehicleId(jobId: string, workItems: readonly WorkIt
   await transaction(async tx => {
     await InsertFixedVehicle(vehicle, tx)
     logWhenCommitted(location, 'Vehicle Record Fixed on Tablet')
-    await changeJob(jobId, { vehicleid: String(vehicle.vehicleId) },
-      failed('UpdateJobVehicleId', `Failed to update vehicle id 0 to vehicle id ${vehicle.vehicleId} for job ${jobId}`), tx)
+    await changeJob(
+      jobId,
+      { vehicleid: String(vehicle.vehicleId) },
+      failed('UpdateJobVehicleId', `Failed to update vehicle id 0 to vehicle id ${vehicle.vehicleId} for job ${jobId}`),
+      tx,
+    )
     logWhenCommitted(location, 'Job Record Fixed on Tablet')
     await FixQueue(jobId, vehicle, tx)
     logWhenCommitted(location, 'Queued items for references to vehicle id of 0 fixed for this job')

@@ -10,15 +10,25 @@ test('every type is written as it is read', () => {
   const text = '2S;2D;4F;4SD;2T;4TL;2TS;4SL;2X;'
   const axles = ConvertAxleConfigString({ OsvAxleConfig: text, VehicleId: 7 })!
   expect(axles.map(({ axleType }) => axleType)).toEqual([
-    'axle_steer', 'axle_drive', 'axle_free_rolling', 'axle_steer_drive', 'axle_trailer', 'axle_trailer_lift', 'axle_trailer_steer',
-    'axle_steer_lift', 'axle_spare',
+    'axle_steer',
+    'axle_drive',
+    'axle_free_rolling',
+    'axle_steer_drive',
+    'axle_trailer',
+    'axle_trailer_lift',
+    'axle_trailer_steer',
+    'axle_steer_lift',
+    'axle_spare',
   ])
   expect(axles[8]).toEqual({ axleOrder: 8, axleType: 'axle_spare', numTyres: 2, vehicleId: 7 })
   expect(RevertAxleConfigString(axles.map(({ numTyres, axleType }) => ({ numWheels: numTyres!, axleType })))).toBe(text)
 })
 
 test.each([
-  [null, null], ['', null], ['NULL', null], [';;', []],
+  [null, null],
+  ['', null],
+  ['NULL', null],
+  [';;', []],
   [';;2s;;2U', ['2 axle_steer', '2 axle_free_rolling']],
   ['12S; 2S;S2', ['1 axle_steer', 'undefined axle_steer', 'undefined undefined']],
   ['2SF;2DT;2SDF;2TX;2LX', ['2 axle_steer', '2 axle_drive', '2 axle_free_rolling', '2 axle_trailer', '2 axle_spare']],
@@ -37,5 +47,11 @@ test('what is no text is logged', async () => {
 })
 
 test('an axle is written by either name of its type, and without one by its count', () => {
-  expect(RevertAxleConfigString([{ numWheels: 2, type: 'axle_drive' }, { numWheels: 4, axleType: 'other' }, { numWheels: 1 }])).toBe('2D;4;1;')
+  expect(
+    RevertAxleConfigString([
+      { numWheels: 2, type: 'axle_drive' },
+      { numWheels: 4, axleType: 'other' },
+      { numWheels: 1 },
+    ]),
+  ).toBe('2D;4;1;')
 })

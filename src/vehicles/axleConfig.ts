@@ -45,7 +45,12 @@ function typeOf(letters: string): AxleType | undefined {
 
 function axleOf(token: string, axleOrder: number, vehicleId?: number): ParsedAxle {
   const count = parseInt(token[0]!, 10)
-  return { axleOrder, axleType: typeOf(token.slice(1).toUpperCase()), numTyres: Number.isNaN(count) ? undefined : count, vehicleId }
+  return {
+    axleOrder,
+    axleType: typeOf(token.slice(1).toUpperCase()),
+    numTyres: Number.isNaN(count) ? undefined : count,
+    vehicleId,
+  }
 }
 
 /** Null where the vehicle has no axle configuration. */
@@ -53,7 +58,10 @@ export function ConvertAxleConfigString(vehicle: Configured): ParsedAxle[] | nul
   const text = vehicle.OsvAxleConfig || vehicle.osvaxleconfig
   if (!text || text === 'NULL') return null
   try {
-    return text.split(';').filter(Boolean).map((token, order) => axleOf(token, order, vehicle.VehicleId))
+    return text
+      .split(';')
+      .filter(Boolean)
+      .map((token, order) => axleOf(token, order, vehicle.VehicleId))
   } catch (error) {
     throw reported(error, {
       location: 'ConvertAxleConfigString',
@@ -69,7 +77,11 @@ export function ConvertAxleConfigString(vehicle: Configured): ParsedAxle[] | nul
 
 /** None where the text names none. */
 export const axlesOf = (osvaxleconfig: string | null): VehicleAxle[] =>
-  (ConvertAxleConfigString({ osvaxleconfig }) ?? []).map(({ axleOrder, axleType, numTyres = 0 }) => ({ axleOrder, axleType, numWheels: numTyres }))
+  (ConvertAxleConfigString({ osvaxleconfig }) ?? []).map(({ axleOrder, axleType, numTyres = 0 }) => ({
+    axleOrder,
+    axleType,
+    numWheels: numTyres,
+  }))
 
 interface Written {
   numWheels: number
@@ -79,7 +91,9 @@ interface Written {
 }
 
 export const RevertAxleConfigString = (axles: readonly Written[]): string =>
-  axles.map(({ numWheels, axleType, type }) => {
-    const letters = types.find(([name]) => name === (axleType ?? type))?.[1] ?? ''
-    return `${numWheels}${letters};`
-  }).join('')
+  axles
+    .map(({ numWheels, axleType, type }) => {
+      const letters = types.find(([name]) => name === (axleType ?? type))?.[1] ?? ''
+      return `${numWheels}${letters};`
+    })
+    .join('')

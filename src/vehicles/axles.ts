@@ -11,8 +11,10 @@ import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
 /** The vehicles whose axles were changed here: until the server has heard of it, the fitter's own hold. */
 export async function GetVehicleIdsWithOwnAxles(on: Queries = database): Promise<Set<unknown>> {
   const changes = on.selectFrom('queue_axleconfigs').innerJoin('cache_vehicledata', 'cache_vehicledata.id', 'vehicleid')
-  const vehicles = await all(changes.select('vehicleid'),
-    failure('GetVehicleIdsWithOwnAxles', 'Failed to get axle changes', 203))
+  const vehicles = await all(
+    changes.select('vehicleid'),
+    failure('GetVehicleIdsWithOwnAxles', 'Failed to get axle changes', 203),
+  )
   return new Set(vehicles.map(({ vehicleid }) => vehicleid))
 }
 
@@ -31,32 +33,52 @@ const insertAxles = inserter('insert', 'cache_vehicleaxledata', ['vehicleid', 'a
 
 function* axleInserts(axles: readonly ParsedAxle[]) {
   for (const group of inGroups(axles)) {
-    yield insertAxles(rowsOf(group, ({ vehicleId, axleOrder, axleType = '', numTyres = 0 }) =>
-      [String(id(vehicleId)), axleOrder, axleType, numTyres], 'UpdateCache_VehicleAxleData'))
+    yield insertAxles(
+      rowsOf(
+        group,
+        ({ vehicleId, axleOrder, axleType = '', numTyres = 0 }) => [
+          String(id(vehicleId)),
+          axleOrder,
+          axleType,
+          numTyres,
+        ],
+        'UpdateCache_VehicleAxleData',
+      ),
+    )
   }
 }
 
 /** Removes the axles of all vehicles that no job here has, but for those that were changed or entered here. */
 export const SignInRefreshAxleData = (on: Queries = database) =>
-  run(on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
+  run(
+    on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
     select cast(vehicleid as text) from jobs where vehicleid is not null
     union select vehicleid from queue_axleconfigs where vehicleid is not null
     union select id from pending_newvehicles
-  )`), failure('SignInRefreshAxleData', 'Failed to delete axle data', 205))
+  )`),
+    failure('SignInRefreshAxleData', 'Failed to delete axle data', 205),
+  )
 
 /**
  * Replaces the axles of the vehicles in the list; a complete refresh removes those of others too, as far as no job here needs them. Axles
  * that were changed here stay.
  */
-export const UpdateCache_VehicleAxleData = (axles: readonly ParsedAxle[], completeRefresh: boolean, on: Queries = database) =>
+export const UpdateCache_VehicleAxleData = (
+  axles: readonly ParsedAxle[],
+  completeRefresh: boolean,
+  on: Queries = database,
+) =>
   transaction(async tx => {
     if (completeRefresh) await SignInRefreshAxleData(tx)
     const own = await GetVehicleIdsWithOwnAxles(tx)
     const others = own.size ? axles.filter(({ vehicleId }) => !own.has(String(vehicleId))) : axles
     const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
-    await run(tx.deleteFrom('cache_vehicleaxledata')
-      .where(sql<boolean>`vehicleid in (select cast(value as text) from json_each(${JSON.stringify(ids)}))`),
-      failure('UpdateCache_VehicleAxleData', 'Failed to delete existing axles in cache', 204))
+    await run(
+      tx
+        .deleteFrom('cache_vehicleaxledata')
+        .where(sql<boolean>`vehicleid in (select cast(value as text) from json_each(${JSON.stringify(ids)}))`),
+      failure('UpdateCache_VehicleAxleData', 'Failed to delete existing axles in cache', 204),
+    )
     if (!axles.length) return
     await SqliteBatchTransaction(axleInserts(others), tx)
     await UpdateCache_UpdateLastUpdatedDate(Date.now(), 'cache_vehicleaxledata', tx)

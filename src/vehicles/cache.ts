@@ -32,40 +32,72 @@ const waits = sql<boolean>`not (status is ${JobStatus.Sent} or (
 /** Of every job that the server does not have in full. */
 export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
   const location = 'CheckJobsForVehicleId'
-  const jobs = await all(on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(waits),
-    failure(location, 'Failed to get jobs', 201))
+  const jobs = await all(
+    on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(waits),
+    failure(location, 'Failed to get jobs', 201),
+  )
   if (!jobs.length) return []
   const ids = jobs.map(({ vehicleId }) => String(vehicleId))
-  const vehicles = await all(on.selectFrom('cache_vehicledata').selectAll().where('id', 'in', ids),
-    failure(location, 'Failed to get vehicles', 201))
+  const vehicles = await all(
+    on.selectFrom('cache_vehicledata').selectAll().where('id', 'in', ids),
+    failure(location, 'Failed to get vehicles', 201),
+  )
   const held = new Map(vehicles.map(vehicle => [vehicle.id, vehicle]))
   return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
 }
 
 /** The vehicles that were inspected here: until the server has heard of it, the device knows better where they stand and when that was. */
 export async function GetVehicleIdsWithOwnInspection(on: Queries = database): Promise<Set<unknown>> {
-  const inspections = on.selectFrom('jobs').where('jobtypeid', '=', JobType.FleetInspection).where('status', '!=', JobStatus.Cancelled).where(waits)
-  const vehicles = await all(inspections.select('vehicleid'), failure('GetVehicleIdsWithOwnInspection', 'Failed to get inspections', 203))
+  const inspections = on
+    .selectFrom('jobs')
+    .where('jobtypeid', '=', JobType.FleetInspection)
+    .where('status', '!=', JobStatus.Cancelled)
+    .where(waits)
+  const vehicles = await all(
+    inspections.select('vehicleid'),
+    failure('GetVehicleIdsWithOwnInspection', 'Failed to get inspections', 203),
+  )
   return new Set(vehicles.map(({ vehicleid }) => String(vehicleid)))
 }
 
 const columns = [
-  'id', 'make', 'fleetid', 'companyid', 'osvaxleconfig', 'istrailer', 'lastinspected',
+  'id',
+  'make',
+  'fleetid',
+  'companyid',
+  'osvaxleconfig',
+  'istrailer',
+  'lastinspected',
   // The vehicle of a job keeps its own of these.
-  'vrm', 'companyname', 'fleetnumber', 'locationid',
+  'vrm',
+  'companyname',
+  'fleetnumber',
+  'locationid',
 ] as const
 
 const rowOf = (vehicle: VehicleChunkRecord) => [
-  String(id(vehicle.VehicleId)), wordsOr(vehicle.Make, ''), vehicle.FleetId, vehicle.CompanyId, vehicle.OsvAxleConfig || 'NULL',
-  flagOf(vehicle.IsTrailer), wordsOr(vehicle.LastInspectedDate, 'NULL'),
-  wordsOr(vehicle.RegistrationNumber, ''), wordsOr(vehicle.CompanyName, ''), wordsOr(vehicle.FleetNumber, ''), vehicle.LocationId,
+  String(id(vehicle.VehicleId)),
+  wordsOr(vehicle.Make, ''),
+  vehicle.FleetId,
+  vehicle.CompanyId,
+  vehicle.OsvAxleConfig || 'NULL',
+  flagOf(vehicle.IsTrailer),
+  wordsOr(vehicle.LastInspectedDate, 'NULL'),
+  wordsOr(vehicle.RegistrationNumber, ''),
+  wordsOr(vehicle.CompanyName, ''),
+  wordsOr(vehicle.FleetNumber, ''),
+  vehicle.LocationId,
 ]
 
 const insertVehicles = inserter('insert', 'cache_vehicledata', columns)
 
 /** Made as they are needed, so that the page is never held up. */
 function* replacement(
-  vehicles: readonly VehicleChunkRecord[], kept: Set<unknown>, ownAxles: Set<unknown>, inspected: Set<unknown>, axles: ParsedAxle[],
+  vehicles: readonly VehicleChunkRecord[],
+  kept: Set<unknown>,
+  ownAxles: Set<unknown>,
+  inspected: Set<unknown>,
+  axles: ParsedAxle[],
 ): Generator<CompiledQuery> {
   const listed = (ids: Set<unknown>) => sql`(select value from json_each(${JSON.stringify([...ids])}))`
   yield sql`delete from cache_vehicledata where id not in ${listed(kept)}`.compile(database)
@@ -84,7 +116,9 @@ function* replacement(
     yield sql`update cache_vehicledata set make = value->>1, fleetid = value->>2, companyid = value->>3,
       osvaxleconfig = iif(cache_vehicledata.id in ${listed(ownAxles)}, osvaxleconfig, value->>4), istrailer = value->>5,
       lastinspected = iif(cache_vehicledata.id in ${listed(inspected)}, lastinspected, value->>6)
-      from json_each(${JSON.stringify(updates)}) as vehicle where cache_vehicledata.id = vehicle.value->>0`.compile(database)
+      from json_each(${JSON.stringify(updates)}) as vehicle where cache_vehicledata.id = vehicle.value->>0`.compile(
+      database,
+    )
   }
 }
 
@@ -99,18 +133,27 @@ interface ProgressTexts {
  * Replaces the vehicles by the server's, but for those that are still needed here. The axles of all that came are stored in the
  * same transaction.
  */
-export async function UpdateCache_VehicleData(texts: ProgressTexts, storeAxles: (axles: ParsedAxle[], tx: Queries) => Promise<void>) {
+export async function UpdateCache_VehicleData(
+  texts: ProgressTexts,
+  storeAxles: (axles: ParsedAxle[], tx: Queries) => Promise<void>,
+) {
   // What the server changes meanwhile belongs to the next time.
   const asked = Date.now()
-  const vehicles = latest(await CacheChunkDataPull_Vehicles(texts.count), ({ VehicleId }) => VehicleId, 'UpdateCache_VehicleData')
+  const vehicles = latest(
+    await CacheChunkDataPull_Vehicles(texts.count),
+    ({ VehicleId }) => VehicleId,
+    'UpdateCache_VehicleData',
+  )
   if (!vehicles.length) throw new Reported('The server sent no vehicles')
   progress.value = texts.downloaded
   const axles: ParsedAxle[] = []
   await transaction(async tx => {
     const ownAxles = await GetVehicleIdsWithOwnAxles(tx)
     const ofJobs = (await CheckJobsForVehicleId(tx)).flatMap(({ vehicleInfo }) => vehicleInfo?.id ?? [])
-    const entered = await all(tx.selectFrom('pending_newvehicles').select('id'),
-      failure('UpdateCache_VehicleData', 'Failed to get the vehicles that wait for upload', 201))
+    const entered = await all(
+      tx.selectFrom('pending_newvehicles').select('id'),
+      failure('UpdateCache_VehicleData', 'Failed to get the vehicles that wait for upload', 201),
+    )
     const kept = new Set([...ofJobs, ...ownAxles, ...entered.map(({ id }) => id)])
     const statements = replacement(vehicles, kept, ownAxles, await GetVehicleIdsWithOwnInspection(tx), axles)
     const total = vehicles.length
@@ -133,28 +176,62 @@ interface HeldVehicle extends NewVehicle {
 /** A vehicle that the fitter has entered. */
 export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries = database) {
   const failed = failure('AddNewVehicleToDatabase', 'Failed to add new vehicle to local cache', 201)
-  const rows = rowsOf([vehicle], ({ vehicleId, vrm, fleetId, fleetNumber, make, isTrailer, companyId, locationId = null, lastInspected }) => [
-    vehicleId, words(vrm), fleetId, words(fleetNumber), words(make), flagOf(isTrailer), wholeNumber(companyId), locationId, lastInspected ?? 'NULL',
-  ], failed.location)
+  const rows = rowsOf(
+    [vehicle],
+    ({ vehicleId, vrm, fleetId, fleetNumber, make, isTrailer, companyId, locationId = null, lastInspected }) => [
+      vehicleId,
+      words(vrm),
+      fleetId,
+      words(fleetNumber),
+      words(make),
+      flagOf(isTrailer),
+      wholeNumber(companyId),
+      locationId,
+      lastInspected ?? 'NULL',
+    ],
+    failed.location,
+  )
   if (!rows.length) throw reported(null, { ...failed, details: () => '' })
-  const names = ['id', 'vrm', 'fleetid', 'fleetnumber', 'make', 'istrailer', 'companyid', 'locationid', 'lastinspected'] as const
+  const names = [
+    'id',
+    'vrm',
+    'fleetid',
+    'fleetnumber',
+    'make',
+    'istrailer',
+    'companyid',
+    'locationid',
+    'lastinspected',
+  ] as const
   await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failed, on)
 }
 
 /** Decoded: its texts equal the server's own, and are encoded again where they are stored. */
-export async function GetVehicleDetailsById(vehicleId: string | number, on: Queries = database): Promise<TabletVehicleRecord | null> {
+export async function GetVehicleDetailsById(
+  vehicleId: string | number,
+  on: Queries = database,
+): Promise<TabletVehicleRecord | null> {
   const location = 'GetVehicleDetailsById'
-  const vehicle = await oneDecoded(on.selectFrom('cache_vehicledata').selectAll().where('id', '=', String(vehicleId)),
-    failure(location, 'Failed to find tablet vehicle data', 205))
+  const vehicle = await oneDecoded(
+    on.selectFrom('cache_vehicledata').selectAll().where('id', '=', String(vehicleId)),
+    failure(location, 'Failed to find tablet vehicle data', 205),
+  )
   if (!vehicle) {
-    await logInfo({
-      file: 'datacommon', location, description: 'Failed to find single vehicle record.',
-      details: `Time Stamp = ${localDateTimeText()}| Failed to find a single record matching vehicle ID ${vehicleId}. Results length = 0`,
-    }, on)
+    await logInfo(
+      {
+        file: 'datacommon',
+        location,
+        description: 'Failed to find single vehicle record.',
+        details: `Time Stamp = ${localDateTimeText()}| Failed to find a single record matching vehicle ID ${vehicleId}. Results length = 0`,
+      },
+      on,
+    )
   }
   return vehicle
 }
 
 export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
-  allDecoded(on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
-    timedFailure('GetVehiclesByLocationId', 'Failed to get vehicles'))
+  allDecoded(
+    on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
+    timedFailure('GetVehiclesByLocationId', 'Failed to get vehicles'),
+  )

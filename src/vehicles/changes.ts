@@ -4,8 +4,10 @@ import { one, run } from '@/database/query'
 import { pushOsvAxleConfig } from '@/server/vehicles'
 
 export const UpdateOsvAxleConfigString = (vehicleId: string | number, configString: string, on: Queries = database) =>
-  run(on.updateTable('cache_vehicledata').set({ osvaxleconfig: configString }).where('id', '=', String(vehicleId)),
-    failure('UpdateOsvAxleConfigString', 'Failed to update osvaxleconfig string', 202))
+  run(
+    on.updateTable('cache_vehicledata').set({ osvaxleconfig: configString }).where('id', '=', String(vehicleId)),
+    failure('UpdateOsvAxleConfigString', 'Failed to update osvaxleconfig string', 202),
+  )
 
 /**
  * The server comes first: the device keeps its own layout where the server did not take the new one, or where the fitter has
@@ -14,7 +16,11 @@ export const UpdateOsvAxleConfigString = (vehicleId: string | number, configStri
 export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, configString: string, sentChange = 0) {
   await pushOsvAxleConfig(vehicleId, configString)
   await transaction(async tx => {
-    const later = tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', String(vehicleId)).where('id', '>', sentChange)
+    const later = tx
+      .selectFrom('queue_axleconfigs')
+      .select('id')
+      .where('vehicleid', '=', String(vehicleId))
+      .where('id', '>', sentChange)
     if (await one(later, failure('UpdateVehicleOsvAxleConfig', 'Failed to get later axle changes', 203))) return
     await UpdateOsvAxleConfigString(vehicleId, configString, tx)
   })
@@ -22,5 +28,7 @@ export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, con
 
 /** The server knows of the job's other vehicle. */
 export const VehicleChange_PostProcessing = (jobId: string | number, on: Queries = database) =>
-  run(on.updateTable('jobs').set({ hasVehicleChanged: 'false' }).where('id', '=', String(jobId)),
-    timedFailure('VehicleChange_PostProcessing', `Failed to update hasVehicleChanged field for job ${jobId}`))
+  run(
+    on.updateTable('jobs').set({ hasVehicleChanged: 'false' }).where('id', '=', String(jobId)),
+    timedFailure('VehicleChange_PostProcessing', `Failed to update hasVehicleChanged field for job ${jobId}`),
+  )

@@ -15,8 +15,16 @@ beforeEach(async () => {
 
 test('of the vehicles with a name those of the fleet are found, with the names of who holds them', async () => {
   const { vehicles } = await findInFleet('AB 1', true, '10')
-  expect(vehicles.map(({ id, fullfleetname, companyDataName, companyname }) => [id, fullfleetname, companyDataName ?? companyname])).toEqual([
-    ['7', 'Corley [CO]', `Dunley's`], ['8', 'Corley [CO]', 'Westmark'], ['T1', 'Corley [CO]', null],
+  expect(
+    vehicles.map(({ id, fullfleetname, companyDataName, companyname }) => [
+      id,
+      fullfleetname,
+      companyDataName ?? companyname,
+    ]),
+  ).toEqual([
+    ['7', 'Corley [CO]', `Dunley's`],
+    ['8', 'Corley [CO]', 'Westmark'],
+    ['T1', 'Corley [CO]', null],
   ])
   expect(vehicles.map(({ companyid }) => isOwnCompany(companyid))).toEqual([true, false, false])
 })
@@ -37,5 +45,7 @@ test.each([
   [`O'N`, '', 11, '10'],
   ['AB 2', 'F2', 10, null],
 ])('the registration %j and the fleet number %j in fleet %i', async (vrm, fleetNumber, fleetId, known) => {
-  expect(await CheckIfVehicleExists({ vrm, fleetNumber, make: '', isTrailer: false }, fleetId, 'changevehicle')).toBe(known)
+  expect(await CheckIfVehicleExists({ vrm, fleetNumber, make: '', isTrailer: false }, fleetId, 'changevehicle')).toBe(
+    known,
+  )
 })

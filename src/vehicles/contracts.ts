@@ -49,5 +49,7 @@ export async function findAnywhere(typed: string, byRegistration: boolean): Prom
 export async function findInFleet(typed: string, byRegistration: boolean, fleetId: Id): Promise<Found> {
   const named = (await GetVehicleByRegOrFleetCode(typed, byRegistration)) ?? []
   const vehicles = named.filter(({ fleetid }) => wholeNumber(fleetid) === wholeNumber(fleetId))
-  return vehicles.length ? { vehicles: await MatchCompanyNamesToVehicles(vehicles) } : { vehicles: [], elsewhere: named.length > 0 }
+  return vehicles.length
+    ? { vehicles: await MatchCompanyNamesToVehicles(vehicles) }
+    : { vehicles: [], elsewhere: named.length > 0 }
 }

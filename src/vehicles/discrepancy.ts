@@ -28,7 +28,9 @@ async function runCheck(check: Check, work: () => Promise<Outcome | null>, agree
     if (error instanceof CallFailed) return log(check, complete)
     const { message, stack } = error as Error
     reported(error, {
-      location: check.location, description: 'Error occured while attempting to check for vehicle discrepancy.', code: 0,
+      location: check.location,
+      description: 'Error occured while attempting to check for vehicle discrepancy.',
+      code: 0,
       details: () => `Time Stamp = ${localDateTimeText()}|   Error Message: ${message}|   Stack trace: ${stack}`,
     })
   }
@@ -38,24 +40,31 @@ async function runCheck(check: Check, work: () => Promise<Outcome | null>, agree
  * Brings the vehicle of a paused or completed job into line with the server's, before the upload sends its copies: they follow. The
  * job is sent however this ends; only the end of the session is passed on.
  */
-export async function VehicleDiscrepancyCheck_PauseOrComplete(jobId: string, { jobTypeId, vehicleVRM, fleetId }: ServerJobRecord) {
+export async function VehicleDiscrepancyCheck_PauseOrComplete(
+  jobId: string,
+  { jobTypeId, vehicleVRM, fleetId }: ServerJobRecord,
+) {
   const check = checkAt('VehicleDiscrepancyCheck_PauseOrComplete')
-  await runCheck(check, async () => {
-    if (hasNoVehicle(jobTypeId) || !vehicleVRM) return null
-    return reconcile(check, findOnServer({ vrm: vehicleVRM, fleetNumber: null }, fleetId), async tx => {
-      const job = await GetTabletJobById(jobId, tx)
-      // The vehicle that the fitter has chosen stays until the server has taken it.
-      if (job?.hasVehicleChanged !== 'false') return null
-      return {
-        vehicle: await GetVehicleDetailsById(job.vehicleid ?? '', tx),
-        difference: mismatchOf(job.vehiclevrm),
-        async follow(record) {
-          await UpdateJobVehicleIdAndVrm(job, record, tx)
-          await UpdateQueue_JobsTable(jobId, String(record.vehicleId), tx)
-        },
-      }
-    })
-  }, 'No discrepancy detected')
+  await runCheck(
+    check,
+    async () => {
+      if (hasNoVehicle(jobTypeId) || !vehicleVRM) return null
+      return reconcile(check, findOnServer({ vrm: vehicleVRM, fleetNumber: null }, fleetId), async tx => {
+        const job = await GetTabletJobById(jobId, tx)
+        // The vehicle that the fitter has chosen stays until the server has taken it.
+        if (job?.hasVehicleChanged !== 'false') return null
+        return {
+          vehicle: await GetVehicleDetailsById(job.vehicleid ?? '', tx),
+          difference: mismatchOf(job.vehiclevrm),
+          async follow(record) {
+            await UpdateJobVehicleIdAndVrm(job, record, tx)
+            await UpdateQueue_JobsTable(jobId, String(record.vehicleId), tx)
+          },
+        }
+      })
+    },
+    'No discrepancy detected',
+  )
 }
 
 /** The same for a job that is being started, which keeps the vehicle that it came with. */
@@ -63,7 +72,9 @@ export async function VehicleDiscrepancyCheck_JobsToDo({ vehicleId, vehicleVRM }
   const check = checkAt('VehicleDiscrepancyCheck_JobsToDo')
   await runCheck(check, async () => {
     if (!(await isServerThere())) return null
-    return reconcile(check, GetKorvelVehicleDetailsById(vehicleId), async tx =>
-      ({ vehicle: await GetVehicleDetailsById(vehicleId, tx), difference: mismatchOf(vehicleVRM) }))
+    return reconcile(check, GetKorvelVehicleDetailsById(vehicleId), async tx => ({
+      vehicle: await GetVehicleDetailsById(vehicleId, tx),
+      difference: mismatchOf(vehicleVRM),
+    }))
   })
 }

@@ -19,7 +19,13 @@ type VehicleRow = Updateable<Schema['cache_vehicledata']>
  * Writes the server's record over the device's, with the other columns given. The fitter's own inspection and axles hold until the server
  * has heard of them: gives whether there are such axles.
  */
-export async function storeVehicle(id: string, record: KorvelVehicleRecord, others: VehicleRow, failed: Failure, tx: Queries): Promise<boolean> {
+export async function storeVehicle(
+  id: string,
+  record: KorvelVehicleRecord,
+  others: VehicleRow,
+  failed: Failure,
+  tx: Queries,
+): Promise<boolean> {
   const hasOwnAxles = (await GetVehicleIdsWithOwnAxles(tx)).has(id)
   const inspection: VehicleRow = { locationid: record.locationId ?? null, lastinspected: encoded(record.lastInspected) }
   const row: VehicleRow = {
@@ -33,16 +39,26 @@ export async function storeVehicle(id: string, record: KorvelVehicleRecord, othe
     ...others,
   }
   const update = (await GetVehicleIdsWithOwnInspection(tx)).has(id) ? row : { ...inspection, ...row }
-  await run(tx.insertInto('cache_vehicledata').values({ id, ...inspection, ...row }).onConflict(held => held.column('id').doUpdateSet(update)), failed)
+  await run(
+    tx
+      .insertInto('cache_vehicledata')
+      .values({ id, ...inspection, ...row })
+      .onConflict(held => held.column('id').doUpdateSet(update)),
+    failed,
+  )
   return hasOwnAxles
 }
 
 /** What the server knows of the vehicle, its axles too, under the id that is given. */
 export async function storeVehicleWithAxles(id: string, record: KorvelVehicleRecord, failed: Failure, tx: Queries) {
   // Not every answer names the company; the row then keeps its own.
-  const company = record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }
+  const company =
+    record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }
   const axles = (record.axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
-    vehicleid: id, axleOrder, axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres,
+    vehicleid: id,
+    axleOrder,
+    axleType: axleType?.AxleTypeName ?? '',
+    numWheels: numTyres,
   }))
   const hasOwnAxles = await storeVehicle(id, record, company, failed, tx)
   if (!axles.length || hasOwnAxles) return
@@ -67,6 +83,8 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
     await CheckIfFleetExists(record.fleetId)
   } catch (error) {
     // Only a vehicle that could not be fetched is a failed call.
-    throw error instanceof CallFailed ? new Reported(`The fleet of vehicle ${id} could not be fetched`, false, error) : error
+    throw error instanceof CallFailed
+      ? new Reported(`The fleet of vehicle ${id} could not be fetched`, false, error)
+      : error
   }
 }

@@ -1,7 +1,9 @@
 import { sql, type SqlBool } from 'kysely'
 import { decodeText, encodeText, isSet, type Id } from '@/database/text'
 import {
-  CheckIfVehicleExists_ByRegOrFleetNumber, GetKorvelVehicleByRegOrFleetNumber, type KorvelVehicleRecord,
+  CheckIfVehicleExists_ByRegOrFleetNumber,
+  GetKorvelVehicleByRegOrFleetNumber,
+  type KorvelVehicleRecord,
 } from '@/server/vehicles'
 
 // Two vehicles are one where their registrations are the same. Only one that was entered without a registration goes by its fleet number.
@@ -13,15 +15,20 @@ export interface VehicleNames {
 }
 
 /** Blanks and capitals make no difference. */
-const plainName = (name: string | null | undefined) => (isSet(name) ? decodeText(name!).replace(/\s/g, '').toUpperCase() : '')
+const plainName = (name: string | null | undefined) =>
+  isSet(name) ? decodeText(name!).replace(/\s/g, '').toUpperCase() : ''
 
 /** For the `where` of a search. */
 export const hasName = (column: string, typed: string) =>
   sql<SqlBool>`replace(upper(${sql.ref(column)}), ' ', '') = ${encodeText(plainName(typed))}`
 
-const hasOnlyFleetNumber = ({ vrm, fleetNumber }: VehicleNames) => !isSet(vrm) || plainName(vrm) === plainName(fleetNumber)
+const hasOnlyFleetNumber = ({ vrm, fleetNumber }: VehicleNames) =>
+  !isSet(vrm) || plainName(vrm) === plainName(fleetNumber)
 
-export function isSameVehicle(entered: VehicleNames, record: Pick<KorvelVehicleRecord, 'vrm' | 'vehicleVRM' | 'fleetNumber'>): boolean {
+export function isSameVehicle(
+  entered: VehicleNames,
+  record: Pick<KorvelVehicleRecord, 'vrm' | 'vehicleVRM' | 'fleetNumber'>,
+): boolean {
   const fleetNumber = plainName(record.fleetNumber)
   if (hasOnlyFleetNumber(entered)) return fleetNumber !== '' && fleetNumber === plainName(entered.fleetNumber)
   const registration = plainName(record.vrm) || plainName(record.vehicleVRM) || fleetNumber

@@ -19,38 +19,56 @@ function registrations(jobId: string, chosen: CurrentVehicle, former: CurrentVeh
       location: 'UpdateJobVehicleData',
       description: 'Failed to update job record with changed vehicle details.',
       code: 0,
-      details: fault => `Time Stamp = ${localDateTimeText()}|   Error: ${message(fault)}|   Vehicle: ${JSON.stringify(chosen)}|   Job: ${jobId}`,
+      details: fault =>
+        `Time Stamp = ${localDateTimeText()}|   Error: ${message(fault)}|   Vehicle: ${JSON.stringify(chosen)}|   Job: ${jobId}`,
     })
   }
 }
 
 /** The job remembers the vehicle that it had first, and that the server has yet to be told. */
-export async function UpdateJobVehicleData(jobId: string, chosen: CurrentVehicle, former: CurrentVehicle, on: Queries = database) {
+export async function UpdateJobVehicleData(
+  jobId: string,
+  chosen: CurrentVehicle,
+  former: CurrentVehicle,
+  on: Queries = database,
+) {
   const [vrm, formerVrm] = registrations(jobId, chosen, former)
-  const first = (column: string, value: string) => sql<string>`iif(${sql.ref(column)} = 'NULL', ${value}, ${sql.ref(column)})`
-  await run(on.updateTable('jobs').set({
-    vehicleid: chosen.vehicleId,
-    vehiclevrm: vrm,
-    osvaxleconfig: chosen.osvAxleConfig || null,
-    istrailer: chosen.isTrailer,
-    fleetid: chosen.fleetId,
-    originalVehicleId: first('originalVehicleId', former.vehicleId),
-    originalVehicleVrm: first('originalVehicleVrm', formerVrm),
-    hasVehicleChanged: 'true',
-    timestamp_vehicleChanged: localDateTimeText(),
-  }).where('id', '=', jobId), failure('UpdateJobVehicleData', 'Failed to update Job UpdateJobVehicleData', 205))
+  const first = (column: string, value: string) =>
+    sql<string>`iif(${sql.ref(column)} = 'NULL', ${value}, ${sql.ref(column)})`
+  await run(
+    on
+      .updateTable('jobs')
+      .set({
+        vehicleid: chosen.vehicleId,
+        vehiclevrm: vrm,
+        osvaxleconfig: chosen.osvAxleConfig || null,
+        istrailer: chosen.isTrailer,
+        fleetid: chosen.fleetId,
+        originalVehicleId: first('originalVehicleId', former.vehicleId),
+        originalVehicleVrm: first('originalVehicleVrm', formerVrm),
+        hasVehicleChanged: 'true',
+        timestamp_vehicleChanged: localDateTimeText(),
+      })
+      .where('id', '=', jobId),
+    failure('UpdateJobVehicleData', 'Failed to update Job UpdateJobVehicleData', 205),
+  )
 }
 
 const CheckUploadQueueForJob = async (jobId: string, on: Queries = database): Promise<boolean> =>
-  (await one(on.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).limit(1),
-    failure('CheckUploadQueueForJob', 'Failed to find Job in uploadqueue', 205))) !== null
+  (await one(
+    on.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).limit(1),
+    failure('CheckUploadQueueForJob', 'Failed to find Job in uploadqueue', 205),
+  )) !== null
 
 const UpdateUploadQueueVehicleId = (jobId: string, vehicleId: string, on: Queries = database) =>
-  run(on.updateTable('uploadqueue').set({ vehicleid: vehicleId }).where('jobid', '=', jobId),
-    failure('UpdateUploadQueueVehicleId', `Failed to update Job ${jobId} in uploadqueue`, 205))
+  run(
+    on.updateTable('uploadqueue').set({ vehicleid: vehicleId }).where('jobid', '=', jobId),
+    failure('UpdateUploadQueueVehicleId', `Failed to update Job ${jobId} in uploadqueue`, 205),
+  )
 
 const snapshots = (jobId: string, on: Queries) => on.updateTable('queue_jobs').where('jobid', '=', jobId)
-const notInSnapshots = (jobId: string) => failure('UpdateQueue_JobsTable', `Failed to update Job ${jobId} in queue_jobs`, 205)
+const notInSnapshots = (jobId: string) =>
+  failure('UpdateQueue_JobsTable', `Failed to update Job ${jobId} in queue_jobs`, 205)
 
 /** The server has the job at this vehicle: its snapshots go with that, and tell of no change. */
 export const UpdateQueue_JobsTable = (jobId: string, vehicleId: string, on: Queries = database) =>
@@ -72,9 +90,19 @@ export async function changeQueuedVehicle(jobId: string, vehicleId: string, on: 
 /** A job that the server has yet to make is made with this vehicle: it waits no longer for one that the server refuses. */
 async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: CurrentVehicle, tx: Queries) {
   const failed = failure('UpdateJobVehicleData', `Failed to update Job ${jobId} in pending_newjobs`, 205)
-  const pending = await one(tx.updateTable('pending_newjobs').set({
-    vehicleid: vehicleId, vehiclevrm: words(vrm), fleetid: fleetId, holdinqueue: flagOf(await isVehicleAwaited(vehicleId, tx)),
-  }).where('id', '=', jobId).returning('id'), failed)
+  const pending = await one(
+    tx
+      .updateTable('pending_newjobs')
+      .set({
+        vehicleid: vehicleId,
+        vehiclevrm: words(vrm),
+        fleetid: fleetId,
+        holdinqueue: flagOf(await isVehicleAwaited(vehicleId, tx)),
+      })
+      .where('id', '=', jobId)
+      .returning('id'),
+    failed,
+  )
   if (pending) await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'false' }).where('jobid', '=', jobId), failed)
 }
 
@@ -82,13 +110,25 @@ async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: 
  * Whatever the device holds of the job goes over to the vehicle together. A snapshot that still waits does too: sent as it was,
  * it would take the server's job back. Gives whether the device holds the job; if not, nothing has changed.
  */
-export const moveHeldJob = (jobId: string, chosen: CurrentVehicle, former: CurrentVehicle, on: Queries = database): Promise<boolean> =>
+export const moveHeldJob = (
+  jobId: string,
+  chosen: CurrentVehicle,
+  former: CurrentVehicle,
+  on: Queries = database,
+): Promise<boolean> =>
   transaction(async tx => {
     if (!(await CheckIfJobExists(jobId, tx))) return false
     await UpdateJobVehicleData(jobId, chosen, former, tx)
     await changeQueuedVehicle(jobId, chosen.vehicleId, tx)
     const { vehicleId, osvAxleConfig } = chosen
-    await run(snapshots(jobId, tx).set({ vehicleid: vehicleId, osvaxleconfig: osvAxleConfig || null, hasVehicleChanged: 'true' }), notInSnapshots(jobId))
+    await run(
+      snapshots(jobId, tx).set({
+        vehicleid: vehicleId,
+        osvaxleconfig: osvAxleConfig || null,
+        hasVehicleChanged: 'true',
+      }),
+      notInSnapshots(jobId),
+    )
     await changePendingVehicle(jobId, chosen, tx)
     return true
   }, on)

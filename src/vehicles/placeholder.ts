@@ -11,6 +11,11 @@ export async function ZeroVehicleIdCheck(vehicleId: Id, vrm: string | null, flee
   if (String(vehicleId) !== placeholder) return
   const name = vrm === null ? null : encodeText(vrm)
   const known = { vrm: name, fleetid: fleetid as number | null, fleetnumber: name }
-  await run(database.insertInto('cache_vehicledata').values({ id: placeholder, ...known }).onConflict(row => row.column('id').doUpdateSet(known)),
-    failure('ZeroVehicleIdCheck', 'Failed to store the vehicle of a job without one', 201, 'job-main'))
+  await run(
+    database
+      .insertInto('cache_vehicledata')
+      .values({ id: placeholder, ...known })
+      .onConflict(row => row.column('id').doUpdateSet(known)),
+    failure('ZeroVehicleIdCheck', 'Failed to store the vehicle of a job without one', 201, 'job-main'),
+  )
 }

@@ -15,15 +15,16 @@ const layoutOf = (text: string | null | undefined) => (text ?? '').toUpperCase()
 
 /** Whether they differ. What counts as no value is each column's own affair. */
 export function CompareDbVehicleToKorvelVehicle(held: TabletVehicleRecord, record: KorvelVehicleRecord): boolean {
-  const agree = isSame(held.id, record.vehicleId)
-    && held.vrm === registrationOf(record)
-    && (held.make || null) === (record.make ?? null)
-    && isSame(held.fleetid, record.fleetId)
-    && isSame(held.companyid, record.companyId)
-    && held.companyname === (record.companyName ?? null)
-    && (held.fleetnumber || null) === (record.fleetNumber ?? null)
-    && held.istrailer === String(record.isTrailer)
-    && layoutOf(held.osvaxleconfig) === layoutOf(record.OsvAxleConfig)
+  const agree =
+    isSame(held.id, record.vehicleId) &&
+    held.vrm === registrationOf(record) &&
+    (held.make || null) === (record.make ?? null) &&
+    isSame(held.fleetid, record.fleetId) &&
+    isSame(held.companyid, record.companyId) &&
+    held.companyname === (record.companyName ?? null) &&
+    (held.fleetnumber || null) === (record.fleetNumber ?? null) &&
+    held.istrailer === String(record.isTrailer) &&
+    layoutOf(held.osvaxleconfig) === layoutOf(record.OsvAxleConfig)
   return !agree
 }
 
@@ -31,8 +32,10 @@ export function CompareDbVehicleToKorvelVehicle(held: TabletVehicleRecord, recor
 async function UpdateAxles(axles: KorvelVehicleRecord['axles'], id: string, tx: Queries) {
   for (const { vehicleId, axleOrder, axleType, numTyres } of axles) {
     const axle = { vehicleid: String(vehicleId), axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres }
-    await run(tx.updateTable('cache_vehicleaxledata').set(axle).where('vehicleid', '=', id).where('axleOrder', '=', axleOrder),
-      failure('UpdateAxles', `Failed to update axles for vehicle id: ${vehicleId}`, 205))
+    await run(
+      tx.updateTable('cache_vehicleaxledata').set(axle).where('vehicleid', '=', id).where('axleOrder', '=', axleOrder),
+      failure('UpdateAxles', `Failed to update axles for vehicle id: ${vehicleId}`, 205),
+    )
   }
 }
 
@@ -40,8 +43,13 @@ async function UpdateAxles(axles: KorvelVehicleRecord['axles'], id: string, tx: 
 async function UpdateVehicleById(record: KorvelVehicleRecord, tx: Queries, kept: Partial<TabletVehicleRecord> = {}) {
   const id = String(record.vehicleId)
   const companyname = encodeText(record.companyName ?? '')
-  const hasOwnAxles = await storeVehicle(id, record, { companyname, mileage: null, active: null, ...kept },
-    failure('UpdateVehicleById', 'Failed to update vehicle data', 205), tx)
+  const hasOwnAxles = await storeVehicle(
+    id,
+    record,
+    { companyname, mileage: null, active: null, ...kept },
+    failure('UpdateVehicleById', 'Failed to update vehicle data', 205),
+    tx,
+  )
   if (!hasOwnAxles) await UpdateAxles(record.axles ?? [], id, tx)
 }
 
@@ -49,24 +57,36 @@ async function UpdateVehicleById(record: KorvelVehicleRecord, tx: Queries, kept:
 async function CheckForDupeVehicle(record: KorvelVehicleRecord): Promise<string | null> {
   const vrm = encodeText(registrationOf(record))
   if (!vrm) return null
-  const same = await all(database.selectFrom('cache_vehicledata').select('id').where('vrm', '=', vrm).where('fleetid', '=', record.fleetId),
-    failure('CheckForDupeVehicle', 'Failed to find duplicate vehicle', 205))
+  const same = await all(
+    database.selectFrom('cache_vehicledata').select('id').where('vrm', '=', vrm).where('fleetid', '=', record.fleetId),
+    failure('CheckForDupeVehicle', 'Failed to find duplicate vehicle', 205),
+  )
   return same.findLast(({ id }) => isServerId(id) && !isSame(id, record.vehicleId))?.id ?? null
 }
 
 /** With its axles. */
 async function DeleteDuplicateVehicle(vehicleId: string, tx: Queries) {
-  await run(tx.deleteFrom('cache_vehicledata').where('id', '=', vehicleId),
-    failure('DeleteDuplicateVehicle', `Failed to delete vehicle ${vehicleId}`, 205))
-  await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', vehicleId),
-    failure('DeleteDuplicateAxles', `Failed to delete axles for vehicle ${vehicleId}`, 205))
+  await run(
+    tx.deleteFrom('cache_vehicledata').where('id', '=', vehicleId),
+    failure('DeleteDuplicateVehicle', `Failed to delete vehicle ${vehicleId}`, 205),
+  )
+  await run(
+    tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', vehicleId),
+    failure('DeleteDuplicateAxles', `Failed to delete axles for vehicle ${vehicleId}`, 205),
+  )
 }
 
 /** The job goes over to the server's vehicle, and the open screen with it. */
-export async function UpdateJobVehicleIdAndVrm(job: { id: string | null; vehicleid: Id }, record: KorvelVehicleRecord, tx: Queries) {
+export async function UpdateJobVehicleIdAndVrm(
+  job: { id: string | null; vehicleid: Id },
+  record: KorvelVehicleRecord,
+  tx: Queries,
+) {
   const vehicle = { vehicleid: record.vehicleId, vehiclevrm: encodeText(record.vehicleVRM ?? registrationOf(record)) }
-  await run(tx.updateTable('jobs').set(vehicle).where('id', '=', job.id),
-    failure('UpdateJobVehicleIdAndVrm', `Failed to update vehicle ID and VRM for job ${job.id}`, 205))
+  await run(
+    tx.updateTable('jobs').set(vehicle).where('id', '=', job.id),
+    failure('UpdateJobVehicleIdAndVrm', `Failed to update vehicle ID and VRM for job ${job.id}`, 205),
+  )
   whenCommitted(() => {
     if (currentJob().id === job.id) renameVehicle(String(job.vehicleid), String(record.vehicleId))
   })
@@ -97,16 +117,24 @@ const deleteUnlessNeeded = (vehicleId: string): Promise<boolean> =>
 
 /** Another row for the vehicle takes what the server has under its id, or goes. Gives whether that was the last entry. */
 async function settleDuplicate(check: Check, id: string, record: KorvelVehicleRecord): Promise<boolean> {
-  log(check, `Vehicle ID ${id} has the same VRM and FleetId as the updated record (Vehicle ID ${record.vehicleId})`,
-    timed(`Updated Vehicle Details = ${JSON.stringify(record)}`))
+  log(
+    check,
+    `Vehicle ID ${id} has the same VRM and FleetId as the updated record (Vehicle ID ${record.vehicleId})`,
+    timed(`Updated Vehicle Details = ${JSON.stringify(record)}`),
+  )
   const latest = await GetKorvelVehicleDetailsById(id)
   if (isKnown(latest)) {
     await transaction(tx => UpdateVehicleById(latest, tx))
-    log(check, `${check.end}Vehicle ID ${id} has been updated to have the latest Korvel data.`,
-      timed(`New vehicle data = ${JSON.stringify(latest)}`))
+    log(
+      check,
+      `${check.end}Vehicle ID ${id} has been updated to have the latest Korvel data.`,
+      timed(`New vehicle data = ${JSON.stringify(latest)}`),
+    )
     return true
   }
-  const what = (await deleteUnlessNeeded(id)) ? `Deleting vehicle record ${id} from tablet...` : 'A job that is still to be sent keeps it.'
+  const what = (await deleteUnlessNeeded(id))
+    ? `Deleting vehicle record ${id} from tablet...`
+    : 'A job that is still to be sent keeps it.'
   log(check, 'Failed to find duplicate ID in Korvel', timed(`Vehicle ID ${id} could not be found on Korvel. ${what}`))
   return false
 }
@@ -129,7 +157,11 @@ export interface Outcome {
  * Has the device hold what the server says of a vehicle. `read` gives the device's, in the transaction that corrects it. Null where
  * one of them has none.
  */
-export async function reconcile(check: Check, lookup: Promise<Answer>, read: (tx: Queries) => Promise<Held | null>): Promise<Outcome | null> {
+export async function reconcile(
+  check: Check,
+  lookup: Promise<Answer>,
+  read: (tx: Queries) => Promise<Held | null>,
+): Promise<Outcome | null> {
   const record = await lookup
   if (!isKnown(record)) return null
   const differed = await transaction(async tx => {
@@ -138,12 +170,24 @@ export async function reconcile(check: Check, lookup: Promise<Answer>, read: (tx
     const { vehicle, difference, follow } = held
     if (!CompareDbVehicleToKorvelVehicle(vehicle, record)) return false
     const text = JSON.stringify(record)
-    log(check, difference, timed('Vehicle mismatch detected between tablet and Korvel. '
-      + `Korvel Vehicle Details = ${text}| Tablet Vehicle Details = ${JSON.stringify(vehicle)}`))
+    log(
+      check,
+      difference,
+      timed(
+        'Vehicle mismatch detected between tablet and Korvel. ' +
+          `Korvel Vehicle Details = ${text}| Tablet Vehicle Details = ${JSON.stringify(vehicle)}`,
+      ),
+    )
     const { locationid, lastinspected } = vehicle
     await UpdateVehicleById(record, tx, { locationid, lastinspected })
     await follow?.(record)
-    whenCommitted(() => log(check, `Updated vehicle ID ${record.vehicleId}`, timed(`Vehicle ID ${vehicle.id} has been replaced with ${text}`)))
+    whenCommitted(() =>
+      log(
+        check,
+        `Updated vehicle ID ${record.vehicleId}`,
+        timed(`Vehicle ID ${vehicle.id} has been replaced with ${text}`),
+      ),
+    )
     return true
   })
   if (differed === null) return null

@@ -10,7 +10,8 @@ export interface CurrentVehicleType {
 }
 
 /** By it the wheels of the job are checked. */
-export const currentVehicleType = () => JSON.parse(session.get('currentVehicleType') ?? 'null') as CurrentVehicleType | null
+export const currentVehicleType = () =>
+  JSON.parse(session.get('currentVehicleType') ?? 'null') as CurrentVehicleType | null
 
 export function setCurrentVehicleType(type: CurrentVehicleType | null) {
   if (type) session.set('currentVehicleType', JSON.stringify(type))
@@ -20,11 +21,15 @@ export function setCurrentVehicleType(type: CurrentVehicleType | null) {
 export type FieldRulesOfType = NonNullable<Awaited<ReturnType<typeof GetFullVehicleTypeSettings>>>
 
 /** Null where none are in force. */
-export const currentFieldRules = ({ EnableVehicleTypes }: CompanySettings) => GetFullVehicleTypeSettings(currentVehicleType(), EnableVehicleTypes === true)
+export const currentFieldRules = ({ EnableVehicleTypes }: CompanySettings) =>
+  GetFullVehicleTypeSettings(currentVehicleType(), EnableVehicleTypes === true)
 
 /** Those that can be chosen, and which of them the job has, or the device. */
 export async function listVehicleTypes(ofJob: Id = null) {
-  const types = (await inPassing(GetAllVehicleTypes()) ?? []).map(type => ({ value: type.vehicleTypeId!, text: type.vehicleTypeName ?? '' }))
+  const types = ((await inPassing(GetAllVehicleTypes())) ?? []).map(type => ({
+    value: type.vehicleTypeId!,
+    text: type.vehicleTypeName ?? '',
+  }))
   const id = wholeNumber(ofJob) ?? wholeNumber(device.get('DefaultVehicleType'))
   return { types, id, chosen: types.find(({ value }) => value === id) ?? null }
 }

@@ -5,9 +5,26 @@ import { UpdateVehicleOsvAxleConfig } from './changes'
 import { DownloadAndStoreVehicleDetails_ForVehicleId as download } from './download'
 
 const path = '/KorvelAPI/GetVehicleDetails'
-const axle = (axleOrder: number, name: string | null) => ({ axleOrder, numTyres: 2, axleType: name && { AxleTypeName: name } })
-const record = { vehicleId: 5, vrm: `O'N 1`, make: null, fleetId: 100, companyId: 3, fleetNumber: 'F1', isTrailer: false, locationId: null, lastInspected: null, OsvAxleConfig: '2S;2D;', axles: [axle(0, 'axle_steer'), axle(1, null)] }
-const vehicle = () => rows('select id, vrm, make, companyname, locationid, lastinspected, osvaxleconfig from cache_vehicledata')
+const axle = (axleOrder: number, name: string | null) => ({
+  axleOrder,
+  numTyres: 2,
+  axleType: name && { AxleTypeName: name },
+})
+const record = {
+  vehicleId: 5,
+  vrm: `O'N 1`,
+  make: null,
+  fleetId: 100,
+  companyId: 3,
+  fleetNumber: 'F1',
+  isTrailer: false,
+  locationId: null,
+  lastInspected: null,
+  OsvAxleConfig: '2S;2D;',
+  axles: [axle(0, 'axle_steer'), axle(1, null)],
+}
+const vehicle = () =>
+  rows('select id, vrm, make, companyname, locationid, lastinspected, osvaxleconfig from cache_vehicledata')
 const axles = () => rows('select vehicleid, axleOrder, axleType, numWheels from cache_vehicleaxledata')
 
 beforeEach(() => useBackOffice())
@@ -17,8 +34,15 @@ test('a vehicle is stored with its axles and its fleet, and downloaded again wit
   await download(77)
   await download('77')
   expect(await vehicle()).toEqual([['77', 'O%27N 1', '', 'Dunley%27s', null, '', '2S;2D;']])
-  expect(await axles()).toEqual([['77', 0, 'axle_steer', 2], ['77', 1, '', 2]])
-  expect((await asked()).map(({ path }) => path.split('/').at(-1))).toEqual(['GetVehicleDetails', 'LoadFleetDetails', 'GetVehicleDetails'])
+  expect(await axles()).toEqual([
+    ['77', 0, 'axle_steer', 2],
+    ['77', 1, '', 2],
+  ])
+  expect((await asked()).map(({ path }) => path.split('/').at(-1))).toEqual([
+    'GetVehicleDetails',
+    'LoadFleetDetails',
+    'GetVehicleDetails',
+  ])
 })
 
 test('where and when a vehicle was inspected last stays until the server has heard of it', async () => {

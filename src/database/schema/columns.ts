@@ -19,9 +19,13 @@ export const number: Column<number> = {}
 export const flag: Column<Flag> = {}
 export const any: Column<string | number> = {}
 
-export const or = <T extends Value>(column: Column<T>, value: string | number): Column<T> => ({ ...column, default: value })
+export const or = <T extends Value>(column: Column<T>, value: string | number): Column<T> => ({
+  ...column,
+  default: value,
+})
 
-const table = <const Key extends Table['key']>(key: Key) =>
+const table =
+  <const Key extends Table['key']>(key: Key) =>
   <const Columns extends Table['columns']>(columns: Columns) => ({ key, columns })
 
 export const keyed = table('unique')

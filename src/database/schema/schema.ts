@@ -7,8 +7,15 @@ import { settingTables } from './settings'
 
 const datingTables = {
   cache_lastupdated: keyed({
-    name: text, displayname: text, displayname_de: text, displayname_es: text, displayname_fr: text, displayname_se: text,
-    displayname_it: text, lastupdated: number, lastDeleted: number,
+    name: text,
+    displayname: text,
+    displayname_de: text,
+    displayname_es: text,
+    displayname_fr: text,
+    displayname_se: text,
+    displayname_it: text,
+    lastupdated: number,
+    lastDeleted: number,
   }),
 }
 
@@ -24,7 +31,9 @@ type ClassOf<C> = C extends Column<infer T> ? T : never
 type Missing<C> = C extends 'id' ? never : null
 type Row<T extends Table> = {
   [C in keyof T['columns']]: ColumnType<
-    ClassOf<T['columns'][C]> | Missing<C>, ClassOf<T['columns'][C]> | Missing<C> | undefined, ClassOf<T['columns'][C]> | Missing<C>
+    ClassOf<T['columns'][C]> | Missing<C>,
+    ClassOf<T['columns'][C]> | Missing<C> | undefined,
+    ClassOf<T['columns'][C]> | Missing<C>
   >
 }
 

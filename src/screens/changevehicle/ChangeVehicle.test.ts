@@ -12,9 +12,19 @@ const chosen = () => document.querySelector('#label_selected_regnumber')?.textCo
 test('the vehicle that was chosen outlives the page, unless the device no longer has it', async () => {
   page.value = { screen: 'changevehicle', visit: 1 }
   session.set('currentjobid', '7')
-  await rows(`insert into cache_vehicledata (id, vrm, fleetid, companyid, osvaxleconfig) values ('88', 'OLD 1', 4, 3, '2S;'), ('T1', 'NEW 1', 4, 3, '2S;')`)
+  await rows(
+    `insert into cache_vehicledata (id, vrm, fleetid, companyid, osvaxleconfig) values ('88', 'OLD 1', 4, 3, '2S;'), ('T1', 'NEW 1', 4, 3, '2S;')`,
+  )
   await rows(`insert into jobs (id, vehicleid) values ('7', '88')`)
-  setCurrentVehicle({ vehicleId: '88', vrm: 'OLD 1', make: null, fleetId: 4, fleetNumber: null, axles: [], wheelPositions: [] })
+  setCurrentVehicle({
+    vehicleId: '88',
+    vrm: 'OLD 1',
+    make: null,
+    fleetId: 4,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: [],
+  })
   show(ChangeVehicle)
   await found('#all.shown')
   await press('#btn_new_search_vehicle')

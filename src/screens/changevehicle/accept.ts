@@ -27,11 +27,12 @@ function chosen(screen: Asking): CurrentVehicle {
 }
 
 /** What has to change with the rows of the job. */
-const takeOver = (vehicle: CurrentVehicle, wasOnlyNamed: boolean) => whenCommitted(() => {
-  setCurrentVehicle(vehicle)
-  // The job screen shows the policies of its fleet again.
-  if (wasOnlyNamed) session.remove('policiesShown')
-})
+const takeOver = (vehicle: CurrentVehicle, wasOnlyNamed: boolean) =>
+  whenCommitted(() => {
+    setCurrentVehicle(vehicle)
+    // The job screen shows the policies of its fleet again.
+    if (wasOnlyNamed) session.remove('policiesShown')
+  })
 
 /** Null where there is no connection, or where job or vehicle are the device's alone. */
 async function serversJob(screen: Asking): Promise<number | null> {
@@ -64,15 +65,22 @@ async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
  * Moves the job to the chosen vehicle, or to the one that is only named. A job that the device holds keeps the change until the
  * server has it; any other changes on the server or not at all. Gives whether the screen can be left.
  */
-export async function acceptChange(named: string | null, texts: typeof changeVehicleTexts.english, screen: Asking): Promise<boolean> {
+export async function acceptChange(
+  named: string | null,
+  texts: typeof changeVehicleTexts.english,
+  screen: Asking,
+): Promise<boolean> {
   const wasOnlyNamed = !chosenVehicle()
   if (wasOnlyNamed && !(named && (await GetVehicleDataForSelected(named)))) {
     await screen.alert(texts.warning_selectvehicle)
     return false
   }
   void logInfo({
-    file: 'changevehicle', location: 'DisplayAcceptModal', description: `Vehicle Changed for Vantro ID: ${currentJob().id}`,
-    details: `Time Stamp = ${localDateTimeText()}| Details = Job ID: ${currentJob().id} | Original Vehicle ID: ${currentJob().vehicle?.vehicleId}` +
+    file: 'changevehicle',
+    location: 'DisplayAcceptModal',
+    description: `Vehicle Changed for Vantro ID: ${currentJob().id}`,
+    details:
+      `Time Stamp = ${localDateTimeText()}| Details = Job ID: ${currentJob().id} | Original Vehicle ID: ${currentJob().vehicle?.vehicleId}` +
       ` | New Vehicle ID: ${chosen(screen).vehicleId}`,
   })
   const isHeld = await transaction(async tx => {

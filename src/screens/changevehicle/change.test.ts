@@ -9,7 +9,13 @@ import { duringUpload } from '@/upload/run'
 import { chosenVehicle, currentVehicle, setChosenVehicle, setCurrentVehicle } from '@/vehicles/current'
 import { vehicleOf } from '@/vehicles/record'
 import { acceptChange } from './accept'
-import { chooseEntered, GetVehicleDataForSelected, SelectCompanyVehicle, type Entered, type ShownVehicle } from './choice'
+import {
+  chooseEntered,
+  GetVehicleDataForSelected,
+  SelectCompanyVehicle,
+  type Entered,
+  type ShownVehicle,
+} from './choice'
 import { changeVehicleTexts } from './texts'
 
 const { english: texts } = changeVehicleTexts
@@ -34,7 +40,15 @@ beforeEach(async () => {
     ('0', 'ZERO', '', 100, '', 'false', null), ('10000', 'OLD 1', '', 100, 'F1', 'false', '2S;'),
     ('10040', 'O%27N 40', 'Strand', 100, '', 'true', '2S;4D;'), ('T1', 'NEW 1', '', 100, '', 'false', null)`)
   await rows(`insert into uploadqueue (jobid, vehicleid) values (?, '10000')`, job)
-  const row = { id: '10000', vrm: 'OLD 1', make: '', fleetid: 100, fleetnumber: 'F1', istrailer: 'false', osvaxleconfig: '2S;' }
+  const row = {
+    id: '10000',
+    vrm: 'OLD 1',
+    make: '',
+    fleetid: 100,
+    fleetnumber: 'F1',
+    istrailer: 'false',
+    osvaxleconfig: '2S;',
+  }
   setCurrentVehicle(await vehicleOf(row as never, () => []))
 })
 const hold = () => rows(`insert into jobs (id, vehicleid, vehiclevrm) values (?, 10000, 'OLD 1')`, job)
@@ -85,22 +99,35 @@ test('a copy of the job that is on its way can not take the change back: the nex
 
 test('a vehicle that was only named is read then, and its policies show again; without one nothing happens', async () => {
   await hold()
-  expect([await accept(), await accept('99'), ...told]).toEqual([false, false, texts.warning_selectvehicle, texts.warning_selectvehicle])
+  expect([await accept(), await accept('99'), ...told]).toEqual([
+    false,
+    false,
+    texts.warning_selectvehicle,
+    texts.warning_selectvehicle,
+  ])
   expect(await where()).toEqual([10_000, 'false', '10000', '10000', 'not'])
   expect(await accept('10040')).toBe(true)
-  expect([currentVehicle(), session.get('policiesShown')]).toMatchObject([{ vrm: `O'N 40`, wheelPositions: ['A1', 'B1', 'B2', 'B4', 'B3', 'A2'] }, null])
-  expect(await rows(`select description from log where location = 'DisplayAcceptModal'`)).toEqual([[`Vehicle Changed for Vantro ID: ${job}`]])
+  expect([currentVehicle(), session.get('policiesShown')]).toMatchObject([
+    { vrm: `O'N 40`, wheelPositions: ['A1', 'B1', 'B2', 'B4', 'B3', 'A2'] },
+    null,
+  ])
+  expect(await rows(`select description from log where location = 'DisplayAcceptModal'`)).toEqual([
+    [`Vehicle Changed for Vantro ID: ${job}`],
+  ])
 })
 
-test.each(['jobs', 'uploadqueue'])('where %s can not be written all stays, and it can be accepted again', async table => {
-  await hold()
-  await GetVehicleDataForSelected('10040')
-  await rows(`create trigger refuse before update on ${table} begin select raise(abort, 'no'); end`)
-  await expect(accept()).rejects.toThrow('Failed to update Job')
-  expect(await where()).toEqual([10_000, 'false', '10000', '10000', 'not'])
-  await rows('drop trigger refuse')
-  expect(await accept()).toBe(true)
-})
+test.each(['jobs', 'uploadqueue'])(
+  'where %s can not be written all stays, and it can be accepted again',
+  async table => {
+    await hold()
+    await GetVehicleDataForSelected('10040')
+    await rows(`create trigger refuse before update on ${table} begin select raise(abort, 'no'); end`)
+    await expect(accept()).rejects.toThrow('Failed to update Job')
+    expect(await where()).toEqual([10_000, 'false', '10000', '10000', 'not'])
+    await rows('drop trigger refuse')
+    expect(await accept()).toBe(true)
+  },
+)
 
 test.each([
   ['the connection', heartbeat.path, ['SignalHeartbeat'], 'not'],
@@ -119,9 +146,16 @@ test.each([
 
 let shown: ShownVehicle | null
 const show = (vehicle: ShownVehicle | null) => void (shown = vehicle)
-const entering = { fleetId: 100, fleetName: 'Corley', show, refuse: () => screen.alert(texts.warning_notcreated), isLeft: () => left }
+const entering = {
+  fleetId: 100,
+  fleetName: 'Corley',
+  show,
+  refuse: () => screen.alert(texts.warning_notcreated),
+  isLeft: () => left,
+}
 const entry = { vrm: `O'N 9`, fleetNumber: '', make: ' Strand', isTrailer: true }
-const made = () => rows(`select v.id, v.vrm, v.make, v.istrailer, companyid, p.vrm as waiting from cache_vehicledata v left join pending_newvehicles p on p.id = v.id
+const made = () =>
+  rows(`select v.id, v.vrm, v.make, v.istrailer, companyid, p.vrm as waiting from cache_vehicledata v left join pending_newvehicles p on p.id = v.id
   where v.vrm = 'O%27N 9' or v.vrm = 'F-7'`)
 const create = '/TabletAPI/CreateVehicle'
 
@@ -129,29 +163,48 @@ test.each([
   ['the server makes it', [], {}, ['10200', 'O%27N 9', ' Strand', 'true', 3, null]],
   ['there is no connection', [heartbeat], {}, ['T1', 'O%27N 9', ' Strand', 'true', 3, 'O%27N 9']],
   ['the server names none', [{ path: create, body: 0 }], {}, ['T1', 'O%27N 9', ' Strand', 'true', 3, 'O%27N 9']],
-  ['only a fleet number was entered', [heartbeat], { vrm: '', fleetNumber: 'F-7' }, ['T1', 'F-7', ' Strand', 'true', 3, 'F-7']],
+  [
+    'only a fleet number was entered',
+    [heartbeat],
+    { vrm: '', fleetNumber: 'F-7' },
+    ['T1', 'F-7', ' Strand', 'true', 3, 'F-7'],
+  ],
 ])('a new vehicle, when %s', async (_, answers, names, row) => {
   await rows(`delete from cache_vehicledata where id = 'T1'`)
   for (const answer of answers) await control('answers', answer)
   await chooseEntered({ entry: { ...entry, ...names }, known: null }, entering)
   expect(await made()).toEqual([row])
-  expect(shown).toEqual({ vehicleId: row[0], vrm: entry.vrm, fleetNumber: '', fleetName: 'Corley', isNew: true, ...names })
+  expect(shown).toEqual({
+    vehicleId: row[0],
+    vrm: entry.vrm,
+    fleetNumber: '',
+    fleetName: 'Corley',
+    isNew: true,
+    ...names,
+  })
   expect(chosenVehicle()).toMatchObject({ vehicleId: row[0], axles: [] })
 })
 
-test.each(['the server refuses it', 'pending_newvehicles', 'cache_vehicledata'])('a new vehicle leaves nothing behind when it can not be made: %s', async fault => {
-  await GetVehicleDataForSelected('10040')
-  await control('answers', fault.includes(' ') ? { path: create, status: 400 } : heartbeat)
-  if (!fault.includes(' ')) await rows(`create trigger refuse before insert on ${fault} begin select raise(abort, 'no'); end`)
-  const entered: Entered = { entry, known: null }
-  await chooseEntered(entered, entering)
-  expect([shown, chosenVehicle(), told]).toEqual([null, null, [texts.warning_notcreated]])
-  expect([await made(), await rows('select id from pending_newvehicles')]).toEqual([[], []])
-})
+test.each(['the server refuses it', 'pending_newvehicles', 'cache_vehicledata'])(
+  'a new vehicle leaves nothing behind when it can not be made: %s',
+  async fault => {
+    await GetVehicleDataForSelected('10040')
+    await control('answers', fault.includes(' ') ? { path: create, status: 400 } : heartbeat)
+    if (!fault.includes(' '))
+      await rows(`create trigger refuse before insert on ${fault} begin select raise(abort, 'no'); end`)
+    const entered: Entered = { entry, known: null }
+    await chooseEntered(entered, entering)
+    expect([shown, chosenVehicle(), told]).toEqual([null, null, [texts.warning_notcreated]])
+    expect([await made(), await rows('select id from pending_newvehicles')]).toEqual([[], []])
+  },
+)
 
 test('a new vehicle is made once, though the answer was lost', async () => {
   await rows(`delete from cache_vehicledata where id = 'T1'`)
-  const known = { path: '/TabletAPI/GetVehicle_ForVrmAndFleetNumber', body: { vehicleId: 10_900, vrm: `O'N 9`, make: ' Strand', isTrailer: true, companyId: 3 } }
+  const known = {
+    path: '/TabletAPI/GetVehicle_ForVrmAndFleetNumber',
+    body: { vehicleId: 10_900, vrm: `O'N 9`, make: ' Strand', isTrailer: true, companyId: 3 },
+  }
   const calls = async () => (await asked()).filter(({ path }) => path === create).length
   await control('answers', { path: create, status: 0 })
   await chooseEntered({ entry, known: null }, entering)
@@ -177,5 +230,8 @@ test('the later choice holds: a found vehicle, then one that was entered and is 
   await SelectCompanyVehicle(found as never, show)
   expect([shown?.axles?.length, chosenVehicle()?.vehicleId]).toEqual([2, '10040'])
   await chooseEntered({ entry: { ...entry, vrm: '', fleetNumber: 'F1' }, known: '10000' }, entering)
-  expect([shown, chosenVehicle()]).toEqual([{ vehicleId: '10000', vrm: '', fleetNumber: 'F1', fleetName: 'Corley', isNew: false }, null])
+  expect([shown, chosenVehicle()]).toEqual([
+    { vehicleId: '10000', vrm: '', fleetNumber: 'F1', fleetName: 'Corley', isNew: false },
+    null,
+  ])
 })

@@ -34,7 +34,7 @@ export async function GetVehicleDataForSelected(vehicleId: string): Promise<Curr
 
 /** Of a page that has ended. One that was still being made, or has got the server's id since, is found in the search. */
 export const choiceThatStands = async (shown: ShownVehicle): Promise<ShownVehicle | null> =>
-  (shown.vehicleId && (await GetVehicleDataForSelected(shown.vehicleId)) ? shown : null)
+  shown.vehicleId && (await GetVehicleDataForSelected(shown.vehicleId)) ? shown : null
 
 /** It takes the place of an earlier choice, whether or not it can be read. */
 export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname }: FoundVehicle, show: Show) {
@@ -76,8 +76,12 @@ export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetN
     if (isOver(error)) throw error
     const description = 'Failed to lookup/create new vehicle'
     reported(error, {
-      file: 'changevehicle', location: 'button_newvehicle_add on click', description, code: 100,
-      details: fault => `Time Stamp = ${localDateTimeText()}|\nError occured: ${description}\n${(fault as Error).stack}`,
+      file: 'changevehicle',
+      location: 'button_newvehicle_add on click',
+      description,
+      code: 100,
+      details: fault =>
+        `Time Stamp = ${localDateTimeText()}|\nError occured: ${description}\n${(fault as Error).stack}`,
     })
     return refuse()
   }

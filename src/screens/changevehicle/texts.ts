@@ -13,8 +13,10 @@ export const changeVehicleTexts = {
     button_accept: 'Accept',
     text_areyousure_changevehicle: 'Are you sure you wish to change to this vehicle?',
     warning_selectvehicle: 'Please choose a vehicle.',
-    warning_changekept: 'The server has not taken the change yet. It is kept on this device and will be sent with the job.',
-    warning_notchanged: 'The job keeps its present vehicle: the server could not take the change. Please try again later.',
+    warning_changekept:
+      'The server has not taken the change yet. It is kept on this device and will be sent with the job.',
+    warning_notchanged:
+      'The job keeps its present vehicle: the server could not take the change. Please try again later.',
     warning_notcreated: 'The vehicle could not be created. Please try again.',
   },
 }

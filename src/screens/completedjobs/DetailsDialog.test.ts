@@ -8,12 +8,15 @@ import DetailsDialog from './DetailsDialog.vue'
 
 async function open(job: Record<string, string | number | null>, isSupplyOnly = false) {
   const details = { job, isSupplyOnly, rows: [] } as unknown as JobDetails
-  show(defineComponent(() => {
-    useScreen('completedjobs', async () => {})
-    return () => h(DetailsDialog, { details })
-  }))
+  show(
+    defineComponent(() => {
+      useScreen('completedjobs', async () => {})
+      return () => h(DetailsDialog, { details })
+    }),
+  )
   await nextTick()
-  const texts = (selector: string) => [...document.querySelectorAll('.sheet ' + selector)].map(element => element.textContent.trim())
+  const texts = (selector: string) =>
+    [...document.querySelectorAll('.sheet ' + selector)].map(element => element.textContent.trim())
   return { values: texts(':is(dd, p)'), ticked: texts('[aria-checked=true]'), headings: texts('h2') }
 }
 
@@ -29,11 +32,19 @@ test.each([
 })
 
 test('rates and charges, and the batch number of a job made on the device', async () => {
-  expect((await open({ dayrate: 'true', nightrate: 'true', sitecharge: 'true', adminfee: 'false', batchnumber: 'null' }))).toMatchObject({
-    ticked: ['Day rate', 'Site charge'], headings: expect.not.arrayContaining(['Batch Number:']) as string[],
+  expect(
+    await open({ dayrate: 'true', nightrate: 'true', sitecharge: 'true', adminfee: 'false', batchnumber: 'null' }),
+  ).toMatchObject({
+    ticked: ['Day rate', 'Site charge'],
+    headings: expect.not.arrayContaining(['Batch Number:']) as string[],
   })
-  expect((await open({ dayrate: 'false', nightrate: 'true', adminfee: 'true', batchnumber: 'a4_1' })).ticked).toEqual(['Night rate', 'Admin fee'])
+  expect((await open({ dayrate: 'false', nightrate: 'true', adminfee: 'true', batchnumber: 'a4_1' })).ticked).toEqual([
+    'Night rate',
+    'Admin fee',
+  ])
   expect(await open({ ...all(null), batchnumber: 'a4_1' }, true)).toEqual({
-    values: ['', 'None provided', 'Driver', 'Not available', 'a4_1'], ticked: [], headings: ['Customer details:', 'Location:', 'Batch Number:'],
+    values: ['', 'None provided', 'Driver', 'Not available', 'a4_1'],
+    ticked: [],
+    headings: ['Customer details:', 'Location:', 'Batch Number:'],
   })
 })

@@ -5,13 +5,24 @@ import { allDecoded } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { summarizeWork } from '@/jobs/workSummary'
-import { GetTyreBrandName_ForBrandId, GetTyrePatternName_ForPatternId, GetTyreSize_ForSizeId } from '@/reference/catalogue'
+import {
+  GetTyreBrandName_ForBrandId,
+  GetTyrePatternName_ForPatternId,
+  GetTyreSize_ForSizeId,
+} from '@/reference/catalogue'
 
-const unread = (jobId: string) => failure('PopulateDetails_WorkItemTable', `Failed to read the work of job ${jobId}`, 203, 'completedjobs')
+const unread = (jobId: string) =>
+  failure('PopulateDetails_WorkItemTable', `Failed to read the work of job ${jobId}`, 203, 'completedjobs')
 
-const itemsOf = (jobId: string) => allDecoded(database.selectFrom('workitems')
-  .select(['id', 'tyresizeid', 'tyrebrandid', 'tyrepatternid', 'serialnumber', 'dotCode', 'quantity']).where('jobid', '=', jobId).orderBy('id'),
-unread(jobId))
+const itemsOf = (jobId: string) =>
+  allDecoded(
+    database
+      .selectFrom('workitems')
+      .select(['id', 'tyresizeid', 'tyrebrandid', 'tyrepatternid', 'serialnumber', 'dotCode', 'quantity'])
+      .where('jobid', '=', jobId)
+      .orderBy('id'),
+    unread(jobId),
+  )
 
 type Item = Awaited<ReturnType<typeof itemsOf>>[number]
 
@@ -35,7 +46,12 @@ export interface SuppliedTyre extends Awaited<ReturnType<typeof tyreOf>> {
 }
 
 const PopulateSupplyOnlyDetails_WorkItemsTable = async (jobId: string): Promise<SuppliedTyre[]> =>
-  Promise.all((await itemsOf(jobId)).map(async item => ({ ...(await tyreOf(item)), quantity: String(wholeNumber(item.quantity) ?? '') })))
+  Promise.all(
+    (await itemsOf(jobId)).map(async item => ({
+      ...(await tyreOf(item)),
+      quantity: String(wholeNumber(item.quantity) ?? ''),
+    })),
+  )
 
 /** All that the dialog of a job shows: it opens filled. */
 export async function readDetails(jobId: string) {
@@ -45,7 +61,9 @@ export async function readDetails(jobId: string) {
   return {
     job,
     isSupplyOnly,
-    rows: isSupplyOnly ? await PopulateSupplyOnlyDetails_WorkItemsTable(jobId) : await summarizeWork(jobId, unread(jobId)),
+    rows: isSupplyOnly
+      ? await PopulateSupplyOnlyDetails_WorkItemsTable(jobId)
+      : await summarizeWork(jobId, unread(jobId)),
   }
 }
 

@@ -28,18 +28,35 @@ const shownDate = (time: string | number | null) => {
 
 /** The latest first. Names that can't be read are unknown. */
 export async function RetriveCompletedJobsFromDatabase(): Promise<CompletedJob[]> {
-  const jobs = await allDecoded(database.selectFrom('jobs')
-    .select(['id', 'companyjobid', 'jobtypeid', 'fleetid', 'vehiclevrm', 'lastmodifieddate', 'sentdate', 'status', 'isIndividualAudit'])
-    .where('status', 'in', [JobStatus.Sent, JobStatus.Completed]).orderBy('lastmodifieddate', 'desc'),
-  failure('RetriveCompletedJobsFromDatabase', 'Failed to read completed jobs', 203, 'completedjobs'))
+  const jobs = await allDecoded(
+    database
+      .selectFrom('jobs')
+      .select([
+        'id',
+        'companyjobid',
+        'jobtypeid',
+        'fleetid',
+        'vehiclevrm',
+        'lastmodifieddate',
+        'sentdate',
+        'status',
+        'isIndividualAudit',
+      ])
+      .where('status', 'in', [JobStatus.Sent, JobStatus.Completed])
+      .orderBy('lastmodifieddate', 'desc'),
+    failure('RetriveCompletedJobsFromDatabase', 'Failed to read completed jobs', 203, 'completedjobs'),
+  )
   const types = await GetJobTypeDisplayName_All().catch(() => new Map<number, string>())
-  const named = await GetFleetName_ForFleetId_Recursively(jobs).catch(() => jobs.map(job => ({ ...job, fullfleetname: unknown })))
+  const named = await GetFleetName_ForFleetId_Recursively(jobs).catch(() =>
+    jobs.map(job => ({ ...job, fullfleetname: unknown })),
+  )
   return named.map(job => ({
     jobId: job.id,
     companyJobId: String(job.companyjobid ?? job.id),
-    type: job.jobtypeid === JobType.ScheduledWork && job.isIndividualAudit === 'true'
-      ? 'Fleet Audit (Individual Inspection)'
-      : (types.get(job.jobtypeid!) ?? unknown),
+    type:
+      job.jobtypeid === JobType.ScheduledWork && job.isIndividualAudit === 'true'
+        ? 'Fleet Audit (Individual Inspection)'
+        : (types.get(job.jobtypeid!) ?? unknown),
     fleetName: job.fullfleetname,
     vehicleVRM: job.jobtypeid === JobType.FleetAudit ? 'N/A' : (job.vehiclevrm ?? ''),
     completedDate: shownDate(job.lastmodifieddate) ?? '',

@@ -13,8 +13,19 @@ const details = '/TabletAPI/GetJobDetails_ForJobId'
 const vehicle = '/KorvelAPI/GetVehicleDetails'
 
 const record = (jobId: number, jobTypeId: number, jobStatusId: number, over: object = {}) => ({
-  jobId, jobTypeId, jobStatusId, jobStatus_Display: 'Allocated', fleetId: 100, vehicleId: 7, InspectionLocationId: 12, scheduledDate: '2026-12-28T08:00:00',
-  lastModifiedDate: null, startedDate: null, TabletInitiatedJob: false, referralParentJobId: jobTypeId === 5 ? 1 : 0, ...over,
+  jobId,
+  jobTypeId,
+  jobStatusId,
+  jobStatus_Display: 'Allocated',
+  fleetId: 100,
+  vehicleId: 7,
+  InspectionLocationId: 12,
+  scheduledDate: '2026-12-28T08:00:00',
+  lastModifiedDate: null,
+  startedDate: null,
+  TabletInitiatedJob: false,
+  referralParentJobId: jobTypeId === 5 ? 1 : 0,
+  ...over,
 })
 
 beforeEach(async () => {
@@ -30,13 +41,32 @@ const updates = () => rows('select jobid, statusid, comments from queue_statusup
 const offline = () => control('answers', { path: heartbeat, status: 0 })
 
 test('audits to do are those of the server that are neither held, rejected nor deleted here', async () => {
-  await answers(audits, [record(1, 4, 1), record(2, 5, 1), record(3, 4, 1), record(4, 4, 1, { fleetId: 99 }), record(5, 4, 9), record(6, 4, 1, { scheduledDate: null })])
+  await answers(audits, [
+    record(1, 4, 1),
+    record(2, 5, 1),
+    record(3, 4, 1),
+    record(4, 4, 1, { fleetId: 99 }),
+    record(5, 4, 9),
+    record(6, 4, 1, { scheduledDate: null }),
+  ])
   await rows(`insert into jobs (id, status, jobtypeid) values ('3', 1, 4)`)
   const [first, last] = (await PopulateAuditsToDo())!
-  expect(first).toMatchObject({ jobId: '1', fleetName: "O'Dell [OD]", location: "Bob's yard", status: 'Allocated', scheduled: new Date('2026-12-28T08:00:00Z').toString() })
-  expect([first!.planned.map(({ jobId }) => jobId), last]).toMatchObject([[2], { jobId: '6', scheduled: '', planned: [] }])
+  expect(first).toMatchObject({
+    jobId: '1',
+    fleetName: "O'Dell [OD]",
+    location: "Bob's yard",
+    status: 'Allocated',
+    scheduled: new Date('2026-12-28T08:00:00Z').toString(),
+  })
+  expect([first!.planned.map(({ jobId }) => jobId), last]).toMatchObject([
+    [2],
+    { jobId: '6', scheduled: '', planned: [] },
+  ])
   await RejectAudit(first!, ' "No" ')
-  expect(await updates()).toEqual([['2', 6, ' %22No%22 '], ['1', 6, ' %22No%22 ']])
+  expect(await updates()).toEqual([
+    ['2', 6, ' %22No%22 '],
+    ['1', 6, ' %22No%22 '],
+  ])
   expect(await toDo()).toEqual(['6'])
   await control('answers', { path: audits, status: 500 })
   await expect(PopulateAuditsToDo()).rejects.toMatchObject({ status: 500 })
@@ -45,12 +75,29 @@ test('audits to do are those of the server that are neither held, rejected nor d
 })
 
 test('on hold is what was begun here and has not ended, and then what only the server has paused', async () => {
-  await answers(audits, [record(1, 4, 9), record(2, 4, 9), record(3, 4, 9), record(4, 5, 9), record(5, 4, 9, { fleetId: 99 }), record(6, 4, 9, { TabletInitiatedJob: 'true' })])
+  await answers(audits, [
+    record(1, 4, 9),
+    record(2, 4, 9),
+    record(3, 4, 9),
+    record(4, 5, 9),
+    record(5, 4, 9, { fleetId: 99 }),
+    record(6, 4, 9, { TabletInitiatedJob: 'true' }),
+  ])
   await rows(`insert into jobs (id, status, jobtypeid, fleetid, tabletinitiated) values
     ('2', 1, 4, 100, 'false'), ('7_a', null, 4, 99, 'true'), ('3', 11, 4, 100, 'false'), ('8', 15, 4, 100, 'false'), ('9', 9, 5, 100, 'false')`)
-  expect((await PopulateAuditsOnHold('Paused')).map(({ jobId, fleetName, location, status, isMadeHere }) => [jobId, fleetName, location, status, isMadeHere])).toEqual([
-    ['2', "O'Dell [OD]", 'Location Not Found', 'Paused', false], ['7_a', '', 'Location Not Found', 'Paused', true],
-    ['1', "O'Dell [OD]", "Bob's yard", 'Paused', false], ['6', "O'Dell [OD]", "Bob's yard", 'Paused', true],
+  expect(
+    (await PopulateAuditsOnHold('Paused')).map(({ jobId, fleetName, location, status, isMadeHere }) => [
+      jobId,
+      fleetName,
+      location,
+      status,
+      isMadeHere,
+    ]),
+  ).toEqual([
+    ['2', "O'Dell [OD]", 'Location Not Found', 'Paused', false],
+    ['7_a', '', 'Location Not Found', 'Paused', true],
+    ['1', "O'Dell [OD]", "Bob's yard", 'Paused', false],
+    ['6', "O'Dell [OD]", "Bob's yard", 'Paused', true],
   ])
   await control('answers', { path: audits, status: 500, times: 1 })
   expect(await onHold()).toEqual(['2', '7_a'])
@@ -75,7 +122,10 @@ test('what the server has paused is paused here too, but for what has ended here
   expect(await rows(`select id from jobs where status = 9 and paused = 'true' order by id`)).toEqual([['1'], ['3']])
 })
 
-test.each([['completed', 11], ['deleted', 15]])('an audit that is %s while the server is asked stays so', async (_, status) => {
+test.each([
+  ['completed', 11],
+  ['deleted', 15],
+])('an audit that is %s while the server is asked stays so', async (_, status) => {
   await rows(`insert into jobs (id, status, jobtypeid) values ('1', null, 4)`)
   await answers(audits, [record(1, 4, 9)])
   await control('answers', { path: audits, body: [record(1, 4, 9)], delay: 30, times: 1 })
@@ -126,7 +176,9 @@ test('an audit is accepted with the vehicles that the device has where the serve
 
 test('an audit that only the server has is resumed whole, or not at all; one of the device needs no connection', async () => {
   await rows(`insert into jobs (id, status, jobtypeid, fleetid, batchnumber) values ('T_1', null, 4, 100, 'T_1')`)
-  await rows(`insert into jobs (id, status, jobtypeid, fleetid, vehicleid, parentjobid) values ('T_2', null, 5, 100, 'T4', 'T_1')`)
+  await rows(
+    `insert into jobs (id, status, jobtypeid, fleetid, vehicleid, parentjobid) values ('T_2', null, 5, 100, 'T4', 'T_1')`,
+  )
   await rows(`insert into cache_vehicledata (id, fleetid) values ('T4', 100)`)
   await answers(audits, [record(1, 4, 9), record(2, 5, 9), record(3, 5, 9, { referralParentJobId: 9 })])
   const held = () => rows(`select id from jobs where id not like 'T%' order by id`)

@@ -8,7 +8,13 @@ import { allDecoded } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import { isAuditOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
-import { GetAllFleetAudits, GetAllFleetAuditsToDo, GetKorvelPausedFleetAuditJobs, withParents, type FleetAuditJobRecord } from '@/server/audits'
+import {
+  GetAllFleetAudits,
+  GetAllFleetAuditsToDo,
+  GetKorvelPausedFleetAuditJobs,
+  withParents,
+  type FleetAuditJobRecord,
+} from '@/server/audits'
 import { isServerThere } from '@/server/connection'
 import { inPassing } from '@/server/failures'
 import { dated, serverTime } from '@/server/jobs'
@@ -44,31 +50,59 @@ interface Entry {
 const notRead = failure('FleetQuery', 'Failed to read the fleets and locations of audits', 203, 'fleetaudithome')
 
 async function rowsOf(entries: readonly Entry[]): Promise<AuditRow[]> {
-  const fleets = await allDecoded(database.selectFrom('cache_fleetdata').select(['id', 'fullname'])
-    .where('id', 'in', entries.map(({ fleetId }) => wholeNumber(fleetId))), notRead)
-  const locations = await allDecoded(database.selectFrom('cache_locations').select(['id', 'locationname'])
-    .where('id', 'in', entries.map(({ locationId }) => wholeNumber(locationId))), notRead)
+  const fleets = await allDecoded(
+    database
+      .selectFrom('cache_fleetdata')
+      .select(['id', 'fullname'])
+      .where(
+        'id',
+        'in',
+        entries.map(({ fleetId }) => wholeNumber(fleetId)),
+      ),
+    notRead,
+  )
+  const locations = await allDecoded(
+    database
+      .selectFrom('cache_locations')
+      .select(['id', 'locationname'])
+      .where(
+        'id',
+        'in',
+        entries.map(({ locationId }) => wholeNumber(locationId)),
+      ),
+    notRead,
+  )
   return entries.flatMap(({ jobId, fleetId, locationId, status, scheduled, isMadeHere, isHeld }) => {
     const fleet = fleets.find(({ id }) => id === wholeNumber(fleetId))
     if (!fleet && !isHeld) return []
     const location = locations.find(({ id }) => id === wholeNumber(locationId))
     const time = dated(scheduled)
     return {
-      jobId, status, isMadeHere, fleetName: fleet?.fullname ?? '', location: location?.locationname ?? 'Location Not Found',
+      jobId,
+      status,
+      isMadeHere,
+      fleetName: fleet?.fullname ?? '',
+      location: location?.locationname ?? 'Location Not Found',
       scheduled: time ? localDateTimeText(new Date(time)) : '',
     }
   })
 }
 
 const ofServer = (job: FleetAuditJobRecord, status: string): Entry => ({
-  jobId: String(job.jobId), fleetId: job.fleetId, locationId: job.InspectionLocationId, status, scheduled: serverTime(job.scheduledDate),
+  jobId: String(job.jobId),
+  fleetId: job.fleetId,
+  locationId: job.InspectionLocationId,
+  status,
+  scheduled: serverTime(job.scheduledDate),
   // It comes as a text too.
-  isMadeHere: String(job.TabletInitiatedJob) === 'true', isHeld: false,
+  isMadeHere: String(job.TabletInitiatedJob) === 'true',
+  isHeld: false,
 })
 
 /** Those that were deleted here without being held here: the server's list can be older. */
 const deletedAudits = () => JSON.parse(session.get('deletedAuditId') ?? '[]') as string[]
-export const hideAudit = (auditId: string) => session.set('deletedAuditId', JSON.stringify([...deletedAudits(), auditId]))
+export const hideAudit = (auditId: string) =>
+  session.set('deletedAuditId', JSON.stringify([...deletedAudits(), auditId]))
 
 /** What the server may still list, though it has ended for the fitter. Read before the server is asked. */
 const endedHere = async () => new Set([...(await GetIdsOfJobsEndedHere()), ...deletedAudits()])
@@ -81,23 +115,38 @@ export async function PopulateAuditsToDo(): Promise<AuditToDo[] | null> {
   const records = new Map(parents.filter(({ jobId }) => !ended.has(String(jobId))).map(job => [String(job.jobId), job]))
   const rows = await rowsOf([...records.values()].map(job => ofServer(job, job.jobStatus_Display ?? '')))
   return rows.map(row => ({
-    ...row, record: records.get(row.jobId)!,
-    planned: all.filter(job => Number(job.jobTypeId) === JobType.FleetInspection && String(job.referralParentJobId) === row.jobId),
+    ...row,
+    record: records.get(row.jobId)!,
+    planned: all.filter(
+      job => Number(job.jobTypeId) === JobType.FleetInspection && String(job.referralParentJobId) === row.jobId,
+    ),
   }))
 }
 
 /** The device's own, and then what only the server has paused, where it is asked. */
 export async function PopulateAuditsOnHold(paused: string, isServerAsked = true): Promise<AuditRow[]> {
   const ended = await endedHere()
-  const onServer = isServerAsked && (await isServerThere()) ? (await inPassing(GetAllFleetAudits())) ?? [] : []
-  const jobs = await allDecoded(database.selectFrom('jobs').select(['id', 'fleetid', 'locationid', 'scheduleddate', 'tabletinitiated'])
-    .where(isAuditOnHold), failure('CachedAuditJobQuery', 'Failed to read the audits on hold', 203, 'fleetaudithome'))
+  const onServer = isServerAsked && (await isServerThere()) ? ((await inPassing(GetAllFleetAudits())) ?? []) : []
+  const jobs = await allDecoded(
+    database
+      .selectFrom('jobs')
+      .select(['id', 'fleetid', 'locationid', 'scheduleddate', 'tabletinitiated'])
+      .where(isAuditOnHold),
+    failure('CachedAuditJobQuery', 'Failed to read the audits on hold', 203, 'fleetaudithome'),
+  )
   const held = jobs.map((job): Entry => ({
-    jobId: job.id, fleetId: job.fleetid, locationId: job.locationid, status: paused, scheduled: job.scheduleddate,
-    isMadeHere: job.tabletinitiated === 'true', isHeld: true,
+    jobId: job.id,
+    fleetId: job.fleetid,
+    locationId: job.locationid,
+    status: paused,
+    scheduled: job.scheduleddate,
+    isMadeHere: job.tabletinitiated === 'true',
+    isHeld: true,
   }))
   const known = new Set([...ended, ...jobs.map(({ id }) => id)])
-  const others = withParents(onServer).parents.filter(({ jobId, jobStatusId }) => Number(jobStatusId) === JobStatus.Paused && !known.has(String(jobId)))
+  const others = withParents(onServer).parents.filter(
+    ({ jobId, jobStatusId }) => Number(jobStatusId) === JobStatus.Paused && !known.has(String(jobId)),
+  )
   return rowsOf([...held, ...others.map(job => ofServer(job, paused))])
 }
 
@@ -110,7 +159,9 @@ export async function CheckForJobStatusDiscrepancy() {
   if (!onServer?.all.length) return
   const audits = new Set(onServer.parents.map(({ jobId }) => String(jobId)))
   const inspections = new Set(onServer.all.map(({ jobId }) => String(jobId)).filter(id => !audits.has(id)))
-  const behind = [...parents.filter(({ id }) => audits.has(id)), ...children.filter(({ id }) => inspections.has(id))]
-    .filter(({ id, status }) => status !== JobStatus.Paused && !ended.has(id))
+  const behind = [
+    ...parents.filter(({ id }) => audits.has(id)),
+    ...children.filter(({ id }) => inspections.has(id)),
+  ].filter(({ id, status }) => status !== JobStatus.Paused && !ended.has(id))
   if (behind.length) await SetMultipleAuditsToPaused(behind)
 }

@@ -6,7 +6,13 @@ import { transaction } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { openAudit } from '@/jobs/currentJob'
-import { downloadFleetAndVehicle, downloadJob, hindranceOfAllocation, isHindrance, type Hindrance } from '@/jobs/download'
+import {
+  downloadFleetAndVehicle,
+  downloadJob,
+  hindranceOfAllocation,
+  isHindrance,
+  type Hindrance,
+} from '@/jobs/download'
 import { hasEnded } from '@/jobs/lists'
 import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
 import { storeJob } from '@/jobs/saveLocally'
@@ -53,15 +59,22 @@ const begin = (auditId: string, missing: readonly ServerJobRecord[]) =>
     for (const job of missing) await storeJob(job, tx)
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
     if (!audit || hasEnded(audit.status)) return null
-    await changeJob(audit.id, { isFleetAuditParent: 'true', begun: 'true' },
-      failure('UpdateIsFleetAuditParent', 'Failed to mark the audit', 202, 'fleetaudithome'), tx)
+    await changeJob(
+      audit.id,
+      { isFleetAuditParent: 'true', begun: 'true' },
+      failure('UpdateIsFleetAuditParent', 'Failed to mark the audit', 202, 'fleetaudithome'),
+      tx,
+    )
     for (const { id } of inspections) await UpdateChildJobType({ jobId: id }, tx)
     await AddQueuedStatusUpdate(audit.id, JobStatus.Resumed, {}, tx)
     return audit.id
   })
 
 /** Asks before it takes an audit of a fleet that is on stop. */
-export async function AcceptAudit({ jobId, record, planned }: AuditToDo, isFleetWanted: () => Promise<boolean>): Promise<Begun | Hindrance | 'declined'> {
+export async function AcceptAudit(
+  { jobId, record, planned }: AuditToDo,
+  isFleetWanted: () => Promise<boolean>,
+): Promise<Begun | Hindrance | 'declined'> {
   const taken = await hindranceOfAllocation(jobId)
   if (taken) return taken === 'gone' ? 'notAllocated' : taken
   if ((await IsFleetOnStop(record.fleetId)) && !(await isFleetWanted())) return 'declined'
@@ -77,7 +90,8 @@ export async function AcceptAudit({ jobId, record, planned }: AuditToDo, isFleet
 /** The inspections that are planned go with it. */
 export async function RejectAudit({ jobId, planned }: AuditToDo, comments: string) {
   await transaction(async tx => {
-    for (const id of [...planned.map(job => String(job.jobId)), jobId]) await AddQueuedStatusUpdate(id, JobStatus.Rejected, { comments }, tx)
+    for (const id of [...planned.map(job => String(job.jobId)), jobId])
+      await AddQueuedStatusUpdate(id, JobStatus.Rejected, { comments }, tx)
   })
   log('button_areyousure_rejectjob_reject on click', `Rejected audit ${jobId}`)
 }
@@ -103,8 +117,14 @@ export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance
   const held = await GetTabletJobById(rowId)
   const missing = held ? [] : await download(rowId)
   if (typeof missing === 'string') return missing
-  const inspections = (await CheckForChildJobs(held?.id ?? rowId)).inspections.map(({ id, fleetid, vehicleid, jobtypeid }) =>
-    ({ jobId: id, fleetId: fleetid as number, vehicleId: vehicleid as number, jobTypeId: jobtypeid! }))
+  const inspections = (await CheckForChildJobs(held?.id ?? rowId)).inspections.map(
+    ({ id, fleetid, vehicleid, jobtypeid }) => ({
+      jobId: id,
+      fleetId: fleetid as number,
+      vehicleId: vehicleid as number,
+      jobTypeId: jobtypeid!,
+    }),
+  )
   const withoutVehicle = await fetchVehicles([...missing, ...inspections], true)
   const auditId = await begin(rowId, missing)
   if (!auditId) return 'notAllocated'

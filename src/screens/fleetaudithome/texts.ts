@@ -10,12 +10,15 @@ export const fleetAuditHomeTexts = {
     column_location: 'Location',
     column_auditstatus: 'Audit Status',
     column_scheduleddate: 'Scheduled Date',
-    language_areyousure_accept: 'Are you sure you wish to accept and start this audit? Once accepted you will be unable to cancel/reject this job.',
-    language_areyousure_reject: 'Are you sure you wish to reject this audit? All inspections against this audit will also be rejected.',
+    language_areyousure_accept:
+      'Are you sure you wish to accept and start this audit? Once accepted you will be unable to cancel/reject this job.',
+    language_areyousure_reject:
+      'Are you sure you wish to reject this audit? All inspections against this audit will also be rejected.',
     button_resume: 'Resume',
     loading_auditjobs: 'Loading Audit Jobs...',
     lang_paused: 'Paused',
-    warning_deleteaudit: 'This action will permanently delete all progress made on this fleet audit.\nDo you wish to continue?',
+    warning_deleteaudit:
+      'This action will permanently delete all progress made on this fleet audit.\nDo you wish to continue?',
     loader_deleteaudit: 'Deleting Audit Session...',
     button_acceptandstart_audit: 'Accept and Start Audit',
     label_reasonforrejection: 'Reason',

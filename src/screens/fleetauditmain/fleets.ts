@@ -26,21 +26,41 @@ export const emptyFleetSearch = (): FleetSearch => ({ typed: '', companies: [], 
 const notFound = (what: string) => failure('RefreshDataSource', `Failed to search for ${what}`, 203, 'fleetauditmain')
 
 const named = (typed: string) =>
-  database.selectFrom('cache_fleetdata as fleet').innerJoin('cache_companydata as company', 'company.id', 'fleet.companyid').where(contains('fullname', typed))
+  database
+    .selectFrom('cache_fleetdata as fleet')
+    .innerJoin('cache_companydata as company', 'company.id', 'fleet.companyid')
+    .where(contains('fullname', typed))
 
 /** Each with the number of its fleets that are meant. */
 export const findCompanies = (typed: string): Promise<Choice[]> =>
-  allDecoded(named(typed).select([sql<number>`company.id`.as('value'), sql<string>`company.name || ' (' || count(*) || ')'`.as('text')])
-    .groupBy('company.id').orderBy('company.name'), notFound('companies'))
+  allDecoded(
+    named(typed)
+      .select([sql<number>`company.id`.as('value'), sql<string>`company.name || ' (' || count(*) || ')'`.as('text')])
+      .groupBy('company.id')
+      .orderBy('company.name'),
+    notFound('companies'),
+  )
 
 export const findFleetsOf = (companyId: string | number, typed: string): Promise<Fleet[]> =>
-  allDecoded(named(typed).where('company.id', '=', wholeNumber(companyId)).orderBy('fullname').select([
-    sql<number>`fleet.id`.as('fleetId'), sql<string>`fullname`.as('fleetName'), sql<number>`company.id`.as('companyId'), sql<string>`company.name`.as('companyName'),
-  ]), notFound('fleets'))
+  allDecoded(
+    named(typed)
+      .where('company.id', '=', wholeNumber(companyId))
+      .orderBy('fullname')
+      .select([
+        sql<number>`fleet.id`.as('fleetId'),
+        sql<string>`fullname`.as('fleetName'),
+        sql<number>`company.id`.as('companyId'),
+        sql<string>`company.name`.as('companyName'),
+      ]),
+    notFound('fleets'),
+  )
 
 const locations = (fleetId: number) =>
-  database.selectFrom('cache_locations').select([sql<number>`id`.as('value'), sql<string>`locationname`.as('text')])
-    .where('fleetid', '=', fleetId).orderBy('locationname')
+  database
+    .selectFrom('cache_locations')
+    .select([sql<number>`id`.as('value'), sql<string>`locationname`.as('text')])
+    .where('fleetid', '=', fleetId)
+    .orderBy('locationname')
 
 export const locationsOf = (fleetId: number): Promise<Choice[]> => allDecoded(locations(fleetId), notFound('locations'))
 
@@ -49,17 +69,23 @@ export const findLocations = (fleetId: number, typed: string): Promise<Choice[]>
 
 /** What stands above its vehicles; null where the device does not hold the audit. */
 export async function LoadPausedFleetAudit(auditId: string) {
-  const audit = await oneDecoded(database.selectFrom('jobs').select(['fleetid', 'locationid']).where('id', '=', auditId),
-    failure('LoadPausedFleetAudit', 'Failed to read the audit', 203, 'fleetauditmain'))
+  const audit = await oneDecoded(
+    database.selectFrom('jobs').select(['fleetid', 'locationid']).where('id', '=', auditId),
+    failure('LoadPausedFleetAudit', 'Failed to read the audit', 203, 'fleetauditmain'),
+  )
   if (!audit) return null
   const location = await GetInspectionLocationDetails(audit.locationid)
   return {
-    fleetId: wholeNumber(audit.fleetid), fleetName: await GetFleetName_ForFleetId(audit.fleetid),
-    location: location ? location.locationname ?? '' : 'Location Not Found',
+    fleetId: wholeNumber(audit.fleetid),
+    fleetName: await GetFleetName_ForFleetId(audit.fleetid),
+    location: location ? (location.locationname ?? '') : 'Location Not Found',
   }
 }
 
 export const listVehicles = async (auditId: string) =>
-  (await GetVehiclesByLocation(auditId) ?? []).map(vehicle => ({ ...vehicle, last: lastAudit(vehicle.lastinspected) }))
+  ((await GetVehiclesByLocation(auditId)) ?? []).map(vehicle => ({
+    ...vehicle,
+    last: lastAudit(vehicle.lastinspected),
+  }))
 
 export type AuditVehicle = Awaited<ReturnType<typeof listVehicles>>[number]

@@ -22,8 +22,15 @@ async function open() {
 beforeEach(async () => {
   vi.stubGlobal('scrollTo', scrollTo)
   vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: false }))
-  await rows(`insert into jobs (id, jobtypeid, fleetid, locationid, parentjobid) values ('7', 4, 100, '12', '7'), ('8', 4, 100, '12', '8')`)
-  for (let id = 10; id < 40; id++) await rows('insert into cache_vehicledata (id, vrm, fleetid, locationid) values (?, ?, 100, 12)', String(id), `${id < 15 ? 'B' : 'MK'}${id}`)
+  await rows(
+    `insert into jobs (id, jobtypeid, fleetid, locationid, parentjobid) values ('7', 4, 100, '12', '7'), ('8', 4, 100, '12', '8')`,
+  )
+  for (let id = 10; id < 40; id++)
+    await rows(
+      'insert into cache_vehicledata (id, vrm, fleetid, locationid) values (?, ?, 100, 12)',
+      String(id),
+      `${id < 15 ? 'B' : 'MK'}${id}`,
+    )
 })
 
 test('back from an inspection the list is as it was left; that of another audit is not', async () => {
@@ -53,7 +60,9 @@ test('back from an inspection the list is as it was left; that of another audit 
 test('a vehicle that is added stands first, whatever page or search was open', async () => {
   await rows(`insert into cache_companydata (id, name) values (3, 'Ours')`)
   await rows('insert into cache_fleetdata (id, companyid) values (100, 3)')
-  await rows(`insert into cache_vehicledata (id, vrm, fleetid, companyid, locationid) values ('99', 'ZZ99', 100, 3, 13)`)
+  await rows(
+    `insert into cache_vehicledata (id, vrm, fleetid, companyid, locationid) values ('99', 'ZZ99', 100, 3, 13)`,
+  )
   openAudit('7')
   await open()
   await press('#button_next')
@@ -69,7 +78,9 @@ test('an audit that the office has taken back is told as a vehicle is chosen', a
   await open()
   await rows(`delete from jobs where id = '7'`)
   await press('.button_quickinspect')
-  await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'This audit (VantroID: 7) is no longer allocated to you.' }]))
+  await vi.waitFor(() =>
+    expect(prompts).toMatchObject([{ text: 'This audit (VantroID: 7) is no longer allocated to you.' }]),
+  )
   prompts[0]!.answer(undefined as never)
   await vi.waitFor(() => expect(page.value.screen).toBe('fleetaudithome'))
 })
@@ -89,7 +100,9 @@ test('a page that ends keeps the fleet and place chosen; where the server refuse
   type(await found<HTMLInputElement>('#input_newsearch_fleet'), 'corley')
   await press('.company')
   await press('.fleet')
-  await vi.waitFor(async () => expect(await rows('select field from drafts order by field')).toEqual([['fleet'], ['location']]))
+  await vi.waitFor(async () =>
+    expect(await rows('select field from drafts order by field')).toEqual([['fleet'], ['location']]),
+  )
   // The page ends, and comes back.
   close()
   show(FleetAuditMain)
@@ -98,7 +111,9 @@ test('a page that ends keeps the fleet and place chosen; where the server refuse
   type(await found<HTMLInputElement>('#input_newsearch_reg'), 'b10')
   await press('#button_newsearch_reg')
   await press('.holder')
-  await vi.waitFor(() => expect(prompts).toMatchObject([{ text: 'Failed to initialise new job - please try again later' }]))
+  await vi.waitFor(() =>
+    expect(prompts).toMatchObject([{ text: 'Failed to initialise new job - please try again later' }]),
+  )
   prompts[0]!.answer(undefined as never)
   await press('.holder')
   await vi.waitFor(() => expect(page.value.screen).toBe('job-main'))

@@ -42,6 +42,7 @@ export const fleetAuditMainTexts = {
     warning_mustbeentered: 'A regstration or fleet number must be entered',
     text_title_individualinspection: 'Individual Inspection',
     warning_fleetmustbeselected_individualinspect: 'A Fleet must be selected before beginning a Vehicle Inspection.',
-    warning_locationmustbeselected_individualinspect: 'A Location must be selected before beginning a Vehicle Inspection.',
+    warning_locationmustbeselected_individualinspect:
+      'A Location must be selected before beginning a Vehicle Inspection.',
   },
 }

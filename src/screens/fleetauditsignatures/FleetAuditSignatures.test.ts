@@ -24,8 +24,11 @@ vi.mock('@/components/SignaturePad.vue', async () => {
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)
 const valueOf = (name: string) => find(`#input_${name}`) && (find(`#input_${name}`) as HTMLInputElement).value
 const marked = () => [...document.querySelectorAll('.field.missing')].map(({ id }) => id.replace('div_', ''))
-const audit = async () => (await rows(`select starteddate, completeddate, totalminutesworked, fittername, fittersignatureimage, additionalEmailDestination,
-  signaturestimestamp is not null, status, synced, lastmodifieddate from jobs where id = '7'`))[0]
+const audit = async () =>
+  (
+    await rows(`select starteddate, completeddate, totalminutesworked, fittername, fittersignatureimage, additionalEmailDestination,
+  signaturestimestamp is not null, status, synced, lastmodifieddate from jobs where id = '7'`)
+  )[0]
 const at = (time: string) => new Date(`2026-12-23T${time}`).getTime()
 
 function enter(name: string, text: string) {
@@ -35,10 +38,11 @@ function enter(name: string, text: string) {
   input.blur()
 }
 
-const answer = (text: string, yes?: boolean) => vi.waitFor(() => {
-  const prompt = prompts.find(prompt => 'text' in prompt && prompt.text.includes(text))
-  ;(prompt!.answer as (answer?: boolean) => void)(yes)
-})
+const answer = (text: string, yes?: boolean) =>
+  vi.waitFor(() => {
+    const prompt = prompts.find(prompt => 'text' in prompt && prompt.text.includes(text))
+    ;(prompt!.answer as (answer?: boolean) => void)(yes)
+  })
 
 async function open() {
   show(FleetAuditSignatures)
@@ -51,18 +55,27 @@ beforeEach(async () => {
   session.set('currentjobid', '7')
   session.set('username', 'Sam')
   session.set('KorvelCompanySettings', JSON.stringify({ EnableAdditionalEmailDestinations: true }))
-  await rows(`insert into jobs (id, jobtypeid, status, synced, lastmodifieddate, starteddate) values ('7', 4, 9, 'true', 5, ?)`, at('09:30'))
+  await rows(
+    `insert into jobs (id, jobtypeid, status, synced, lastmodifieddate, starteddate) values ('7', 4, 9, 'true', 5, ?)`,
+    at('09:30'),
+  )
 })
 afterEach(() => void vi.useRealTimers())
 
 test('an audit is signed off: what is missing or can not be is marked, what was entered outlives the page, and a failed save can be tried again', async () => {
   await open()
-  expect([valueOf('completedtime'), valueOf('totalminutesworked'), valueOf('fittersname')]).toEqual(['2026-12-23T12:00', '150', 'Sam'])
+  expect([valueOf('completedtime'), valueOf('totalminutesworked'), valueOf('fittersname')]).toEqual([
+    '2026-12-23T12:00',
+    '150',
+    'Sam',
+  ])
   enter('fittersname', ' ')
   enter('additionalemail', 'yard.example')
   await press('#button_save')
   await answer('Not all mandatory fields have been entered')
-  await vi.waitFor(() => expect([marked(), find('#pad')!.textContent]).toEqual([['fittersname', 'additionalemail'], 'Must be Completed']))
+  await vi.waitFor(() =>
+    expect([marked(), find('#pad')!.textContent]).toEqual([['fittersname', 'additionalemail'], 'Must be Completed']),
+  )
 
   enter('fittersname', `Una O'Dell`)
   enter('additionalemail', 'yard@example')
@@ -90,12 +103,25 @@ test('an audit is signed off: what is missing or can not be is marked, what was 
   await press('#button_save')
   await answer('Total work time exceeds 3 hours', true)
   await vi.waitFor(() => expect(page.value.screen).toBe('fleetauditmain'))
-  expect(await audit()).toEqual([at('09:00'), at('12:00'), 180, 'Una O%27Dell', 'data:signed', 'yard@example', 1, 9, 'true', 5])
+  expect(await audit()).toEqual([
+    at('09:00'),
+    at('12:00'),
+    180,
+    'Una O%27Dell',
+    'data:signed',
+    'yard@example',
+    1,
+    9,
+    'true',
+    5,
+  ])
 })
 
 test('a company without further recipients stores none, and Cancel stores nothing', async () => {
   session.set('KorvelCompanySettings', '{}')
-  await rows(`update jobs set additionalEmailDestination = 'no address', fittersignatureimage = 'data:old', fittername = 'Una O%27Dell'`)
+  await rows(
+    `update jobs set additionalEmailDestination = 'no address', fittersignatureimage = 'data:old', fittername = 'Una O%27Dell'`,
+  )
   await open()
   enter('fittersname', 'Else')
   await press('#button_cancel')

@@ -13,7 +13,11 @@ test('an audit is signed for work that has been done, and by somebody', async ()
   // The start changes, and the end is still to come.
   changeTime(form, 'completedtime', '2026-12-23T13:00')
   changeTime(form, 'starttime', '2026-12-23T10:00')
-  expect([form.future, checkTimes(form), [...form.marks]]).toEqual([['completedtime'], false, ['starttime', 'completedtime']])
+  expect([form.future, checkTimes(form), [...form.marks]]).toEqual([
+    ['completedtime'],
+    false,
+    ['starttime', 'completedtime'],
+  ])
   changeTime(form, 'completedtime', '2026-12-23T11:30')
   expect([checkTimes(form), form.marks.size, FieldsEntered(form), form.lacksSignature]).toEqual([true, 0, false, true])
   Object.assign(form, { fittersname: `Una O'Dell`, fitterssig: 'data:', additionalemail: 'a.b' })
@@ -21,8 +25,11 @@ test('an audit is signed for work that has been done, and by somebody', async ()
   form.additionalemail = ''
   expect(FieldsEntered(form)).toBe(true)
   await SaveSignatureData('7', form)
-  expect(await rows('select starteddate, completeddate, totalminutesworked, fittername, fittersignatureimage, signaturestimestamp, additionalEmailDestination, status from jobs'))
-    .toEqual([[at(10), at(11) + 1_800_000, 90, 'Una O%27Dell', 'data:', at(12), null, null]])
+  expect(
+    await rows(
+      'select starteddate, completeddate, totalminutesworked, fittername, fittersignatureimage, signaturestimestamp, additionalEmailDestination, status from jobs',
+    ),
+  ).toEqual([[at(10), at(11) + 1_800_000, 90, 'Una O%27Dell', 'data:', at(12), null, null]])
   vi.useRealTimers()
   expect(await LoadSignatureData('8', {})).toBeNull()
 })

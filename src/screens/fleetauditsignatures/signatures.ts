@@ -15,13 +15,20 @@ export interface AuditSignOff extends SignOff {
 
 /** Null where the audit has left the device. */
 export async function LoadSignatureData(auditId: string, settings: CompanySettings): Promise<AuditSignOff | null> {
-  const audit = await oneDecoded(database.selectFrom('jobs').select([...signOffColumns, 'additionalEmailDestination']).where('id', '=', auditId),
-    failure('LoadSignatureData', 'Failed to read signature data', 203, 'fleetauditsignatures'))
-  return audit && {
-    ...openSignOff(audit, true),
-    additionalemail: (settings.EnableAdditionalEmailDestinations && audit.additionalEmailDestination) || '',
-    lacksSignature: false,
-  }
+  const audit = await oneDecoded(
+    database
+      .selectFrom('jobs')
+      .select([...signOffColumns, 'additionalEmailDestination'])
+      .where('id', '=', auditId),
+    failure('LoadSignatureData', 'Failed to read signature data', 203, 'fleetauditsignatures'),
+  )
+  return (
+    audit && {
+      ...openSignOff(audit, true),
+      additionalemail: (settings.EnableAdditionalEmailDestinations && audit.additionalEmailDestination) || '',
+      lacksSignature: false,
+    }
+  )
 }
 
 /** Marks all that is missing; gives whether nothing is. */
@@ -34,5 +41,9 @@ export function FieldsEntered(form: AuditSignOff): boolean {
 
 /** The server has it with the next copy of the audit. */
 export const SaveSignatureData = (auditId: string, form: AuditSignOff, on: Queries = database) =>
-  changeJob(auditId, { ...storedSignOff(form), additionalEmailDestination: encodeText(form.additionalemail) || null },
-    failure('SaveSignatureData', 'Failed to save signature data', 202, 'fleetauditsignatures'), on)
+  changeJob(
+    auditId,
+    { ...storedSignOff(form), additionalEmailDestination: encodeText(form.additionalemail) || null },
+    failure('SaveSignatureData', 'Failed to save signature data', 202, 'fleetauditsignatures'),
+    on,
+  )

@@ -24,11 +24,14 @@ async function open() {
   await found('#all.shown')
 }
 
-const queue = () => rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
+const queue = () =>
+  rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', '7', 1, 'false')`)
 const loggedOut = async () => (await asked()).some(({ path }) => path.endsWith('KorvelTabletUserLogout'))
 
 test.each([
-  ...['settings', 'tabletdetails', 'jobs', 'uploadqueue', 'cache_casings', 'log'].map(table => [table, () => rows(`drop table ${table}`)] as const),
+  ...['settings', 'tabletdetails', 'jobs', 'uploadqueue', 'cache_casings', 'log'].map(
+    table => [table, () => rows(`drop table ${table}`)] as const,
+  ),
   ['the server', () => vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))],
 ] as const)('without %s the screen opens and works', async (_, lose) => {
   await lose()
@@ -39,7 +42,10 @@ test.each([
   await found('#modal_tabletjobtype')
 })
 
-test.each([[1, 'Data on tablet not yet synced'], [2, 'All data synced']])('a new vehicle that the server has refused %i times: %s', async (refusals, told) => {
+test.each([
+  [1, 'Data on tablet not yet synced'],
+  [2, 'All data synced'],
+])('a new vehicle that the server has refused %i times: %s', async (refusals, told) => {
   await rows(`insert into pending_newvehicles (id, refusals) values ('T1', ?)`, refusals)
   await open()
   expect((await found('#div_syncedstatus')).textContent.trim()).toBe(told)
@@ -60,8 +66,11 @@ test('a refresh of a badge waits for the last one', async () => {
 
 test('the sign-out goes on under a closed dialog and tells what is left; it ends with the screen', async () => {
   let answer = () => {}
-  const handle = vi.spyOn(itemTypes.fitterStatus, 'handle')
-    .mockImplementation(() => new Promise(done => (answer = () => done(handle.mock.calls.length === 1 ? keep : remove()))))
+  const handle = vi
+    .spyOn(itemTypes.fitterStatus, 'handle')
+    .mockImplementation(
+      () => new Promise(done => (answer = () => done(handle.mock.calls.length === 1 ? keep : remove()))),
+    )
   await queue()
   await open()
   await press('#button_logout')

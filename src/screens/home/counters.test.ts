@@ -1,7 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
-import { newCounters, UpdateCasingsCounter, UpdateCompletedJobsCounter, UpdateJobsOnHoldCounter, UpdateJobsToDoCounter } from './counters'
+import {
+  newCounters,
+  UpdateCasingsCounter,
+  UpdateCompletedJobsCounter,
+  UpdateJobsOnHoldCounter,
+  UpdateJobsToDoCounter,
+} from './counters'
 
 const beep = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('@/device/beep', () => ({ beep }))
@@ -12,7 +18,10 @@ const audits = '/KorvelAPI/GetAllFleetAuditJobs_COUNT'
 const fails = (path: string, status = 500) => control('answers', { path, status })
 const offline = () => fails('/TabletAPI/SignalHeartbeat', 0)
 const jobs = (...held: [id: string, status: number, type?: number][]) =>
-  rows(`insert into jobs (id, status, jobtypeid) select value ->> 0, value ->> 1, coalesce(value ->> 2, 1) from json_each(?)`, JSON.stringify(held))
+  rows(
+    `insert into jobs (id, status, jobtypeid) select value ->> 0, value ->> 1, coalesce(value ->> 2, 1) from json_each(?)`,
+    JSON.stringify(held),
+  )
 
 let counters = newCounters()
 

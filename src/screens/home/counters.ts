@@ -2,7 +2,10 @@ import { shallowReactive } from 'vue'
 import { beep } from '@/device/beep'
 import { JobStatus } from '@/database/kinds'
 import {
-  GetCountOfLocalAcceptedJobs, GetCountOfLocalCompletedJobs, GetCountOfLocalCompletedUnprocessedJobs, GetCountOfLocalFleetAuditsOnHold,
+  GetCountOfLocalAcceptedJobs,
+  GetCountOfLocalCompletedJobs,
+  GetCountOfLocalCompletedUnprocessedJobs,
+  GetCountOfLocalFleetAuditsOnHold,
   GetCountOfLocalJobsOnHold,
 } from '@/jobs/counts'
 import { GetIdsOfJobsOnHold } from '@/jobs/lists'
@@ -14,18 +17,19 @@ import { GetListOfAvailableJobIds, GetNumberOfJobsOnHold } from '@/server/jobs'
 import { GetCasingsCount } from '@/stock/casings'
 
 /** What the badges of the tiles show; 0 shows none. A refresh that fails leaves them as they were. */
-export const newCounters = () => shallowReactive({
-  completed: 0,
-  /** Completed, and still on the device alone. */
-  unsent: 0,
-  onHold: 0,
-  fleetAudits: 0,
-  toDo: 0,
-  casings: 0,
-  /** The device's own counts, as the server did not answer. */
-  onHoldOffline: false,
-  toDoOffline: false,
-})
+export const newCounters = () =>
+  shallowReactive({
+    completed: 0,
+    /** Completed, and still on the device alone. */
+    unsent: 0,
+    onHold: 0,
+    fleetAudits: 0,
+    toDo: 0,
+    casings: 0,
+    /** The device's own counts, as the server did not answer. */
+    onHoldOffline: false,
+    toDoOffline: false,
+  })
 export type Counters = ReturnType<typeof newCounters>
 
 const isOffline = async () => !(await isServerThere())
@@ -61,7 +65,9 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
   const before = counters.toDo
   const available = await GetListOfAvailableJobIds(false)
   const others = new Set([
-    ...(await GetListOfJobIds_ForListOfStatusIds(begun)), ...(await GetIdsOfJobsOnHold()), ...(await GetIdsOfJobsEndedHere()),
+    ...(await GetListOfJobIds_ForListOfStatusIds(begun)),
+    ...(await GetIdsOfJobsOnHold()),
+    ...(await GetIdsOfJobsEndedHere()),
   ])
   // The server gives him what the warehouse had refused him.
   for (const refused of await GetListOfJobIds_ForListOfStatusIds([JobStatus.Rejected])) others.delete(refused)

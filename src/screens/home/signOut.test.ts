@@ -8,7 +8,13 @@ import { keep, remove } from '@/upload/outcome'
 import { duringUpload } from '@/upload/run'
 import { countToHandle, Signout, uploadEverything, warehouseRefusal } from './signOut'
 
-const van = { currentVehicleReg: 'VN12ABC', employeeRef: 'E1', currentVehicleContainer: 'VAN1', currentWmsVehicleId: '3', wmsCurrentTransactionCount: '9' }
+const van = {
+  currentVehicleReg: 'VN12ABC',
+  employeeRef: 'E1',
+  currentVehicleContainer: 'VAN1',
+  currentWmsVehicleId: '3',
+  wmsCurrentTransactionCount: '9',
+}
 const liveStock = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
 beforeEach(() => {
@@ -20,7 +26,8 @@ beforeEach(() => {
 const queue = (type = 'fitterStatus', held = 'false') =>
   rows('insert into uploadqueue (type, jobid, itemid, holdinqueue) values (?, 7, 1, ?)', type, held)
 const upload = () => uploadEverything(async () => true)
-const ended = async () => (await asked()).map(({ path }) => path.split('/').at(-1)).filter(path => /log-?out/i.test(path!))
+const ended = async () =>
+  (await asked()).map(({ path }) => path.split('/').at(-1)).filter(path => /log-?out/i.test(path!))
 
 test('a job made on the device is one to handle, not two', async () => {
   await queue('PendingNewJob')
@@ -74,7 +81,9 @@ test('the van is logged out before the fitter, and forgotten but for its depot',
   expect(await ended()).toEqual(['LiveStockLogout', 'KorvelTabletUserLogout'])
   expect(Object.keys(van).map(key => device.get(key as keyof typeof van))).toEqual([null, null, null, null, null])
   expect([device.get('depotId'), session.get('sessiontoken')]).toEqual(['5', null])
-  expect(await rows('select file, description, details, errorcode from log')).toEqual([['home', 'WMS Logout', '%22Vehicle Reg: VN12ABC%22', 0]])
+  expect(await rows('select file, description, details, errorcode from log')).toEqual([
+    ['home', 'WMS Logout', '%22Vehicle Reg: VN12ABC%22', 0],
+  ])
 })
 
 test('without live stock the van stays, and a server that does not answer keeps nobody', async () => {
@@ -89,7 +98,7 @@ test.each([
   [0, undefined, 'Error 0: Unable to connect to server!'],
 ])('a warehouse that answers %s keeps the fitter signed in', async (status, body, told) => {
   await control('answers', { path: '/LiveStockAPI/LiveStockLogout', status, body })
-  const refusal = await Signout(liveStock, false).catch((error: unknown) => error) as CallFailed
+  const refusal = (await Signout(liveStock, false).catch((error: unknown) => error)) as CallFailed
   expect(warehouseRefusal(refusal)).toBe(told)
   expect([await ended(), device.get('currentVehicleReg')]).toEqual([['LiveStockLogout'], 'VN12ABC'])
   expect(session.get('sessiontoken')).not.toBeNull()

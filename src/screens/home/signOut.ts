@@ -4,7 +4,11 @@ import { device, session, type DeviceKey } from '@/device/stores'
 import { database } from '@/database/connection'
 import { failure } from '@/database/log'
 import { count } from '@/database/query'
-import { GetCountOfAllItemsAwaitingUpload, GetCountOfItemsInUploadQueue, GetCountOfWaitingVehicles } from '@/jobs/counts'
+import {
+  GetCountOfAllItemsAwaitingUpload,
+  GetCountOfItemsInUploadQueue,
+  GetCountOfWaitingVehicles,
+} from '@/jobs/counts'
 import { LogOutKorvelUser } from '@/server/account'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { inPassing, type CallFailed } from '@/server/failures'
@@ -19,18 +23,23 @@ export const countToHandle = async () => (await GetCountOfItemsInUploadQueue()) 
  * The last upload: all that waits on the device, what was held too. Waits for one that is under way, and keeps others from
  * starting. Resolves to whether nothing is left.
  */
-export const uploadEverything = (goesOn: () => Promise<boolean>) => duringUpload(async () => {
-  try {
-    await UploadQueue_ReleaseAllItems()
-    if (await GetCountOfAllItemsAwaitingUpload()) await UploadCachedData(goesOn)
-    return !(await GetCountOfAllItemsAwaitingUpload())
-  } catch {
-    return false
-  }
-})
+export const uploadEverything = (goesOn: () => Promise<boolean>) =>
+  duringUpload(async () => {
+    try {
+      await UploadQueue_ReleaseAllItems()
+      if (await GetCountOfAllItemsAwaitingUpload()) await UploadCachedData(goesOn)
+      return !(await GetCountOfAllItemsAwaitingUpload())
+    } catch {
+      return false
+    }
+  })
 
 const vanKeys: DeviceKey[] = [
-  'currentVehicleReg', 'employeeRef', 'currentVehicleContainer', 'currentWmsVehicleId', 'wmsCurrentTransactionCount',
+  'currentVehicleReg',
+  'employeeRef',
+  'currentVehicleContainer',
+  'currentWmsVehicleId',
+  'wmsCurrentTransactionCount',
 ]
 
 async function LiveStockLogout() {
@@ -40,8 +49,12 @@ async function LiveStockLogout() {
 
 /** Movements of the van's stock are sent with what the device knows of the van. */
 const vanIsNeeded = async () =>
-  (await count('uploadqueue', failure('Signout', 'Failed to look for movements of stock that wait', 203, 'home'), database,
-    sql`type = 'LiveStockTransaction'`).catch(() => 1)) > 0
+  (await count(
+    'uploadqueue',
+    failure('Signout', 'Failed to look for movements of stock that wait', 203, 'home'),
+    database,
+    sql`type = 'LiveStockTransaction'`,
+  ).catch(() => 1)) > 0
 
 /**
  * Ends the session, at the warehouse first: where that refuses, the fitter stays signed in. `anyway` stops at nothing, as the
@@ -58,4 +71,5 @@ export async function Signout(settings: CompanySettings, anyway: boolean) {
   await inPassing(LogOutKorvelUser(token ?? ''))
 }
 
-export const warehouseRefusal = (refusal: CallFailed) => `Error ${refusal.status}: ${refusal.said.Message || stockFailureText(refusal)}`
+export const warehouseRefusal = (refusal: CallFailed) =>
+  `Error ${refusal.status}: ${refusal.said.Message || stockFailureText(refusal)}`

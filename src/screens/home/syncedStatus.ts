@@ -12,5 +12,9 @@ export interface SyncedStatus {
 
 export async function readSyncedStatus(): Promise<SyncedStatus> {
   const last = GenerateDisplayDate(await GetTabletDetailValue_ForDetailName('syncstatus_lastsynced'))
-  return { synced: await isAllSynced(), held: (await GetCountOfHeldItemsInUploadQueue()) > 0, last: last === -1 ? null : last }
+  return {
+    synced: await isAllSynced(),
+    held: (await GetCountOfHeldItemsInUploadQueue()) > 0,
+    last: last === -1 ? null : last,
+  }
 }

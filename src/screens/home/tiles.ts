@@ -1,5 +1,13 @@
 import {
-  matAdd, matAssignment, matChecklist, matInventory2, matLogout, matPause, matSettings, matTaskAlt, matTripOrigin,
+  matAdd,
+  matAssignment,
+  matChecklist,
+  matInventory2,
+  matLogout,
+  matPause,
+  matSettings,
+  matTaskAlt,
+  matTripOrigin,
 } from '@quasar/extras/material-icons'
 import type { ScreenName } from '@/device/page'
 import type { Counters } from './counters'
@@ -27,27 +35,40 @@ export interface Tile {
 
 export const tiles: Tile[] = [
   {
-    name: 'completedjobs', label: 'label_completedjobs', icon: matTaskAlt, badges: [
+    name: 'completedjobs',
+    label: 'label_completedjobs',
+    icon: matTaskAlt,
+    badges: [
       { id: 'label_completedjobscounter', count: 'completed' },
       { id: 'label_completedunprocessedjobscounter', count: 'unsent', waits: true },
     ],
   },
   {
-    name: 'jobsonhold', label: 'label_jobsonhold', icon: matPause,
+    name: 'jobsonhold',
+    label: 'label_jobsonhold',
+    icon: matPause,
     badges: [{ id: 'label_jobsonholdcounter', count: 'onHold', offline: 'onHoldOffline' }],
   },
   {
-    name: 'jobstodo', label: 'label_jobstodo', icon: matAssignment, look: 'next',
+    name: 'jobstodo',
+    label: 'label_jobstodo',
+    icon: matAssignment,
+    look: 'next',
     badges: [{ id: 'label_jobstodocounter', count: 'toDo', offline: 'toDoOffline' }],
   },
   { name: 'newjob', label: 'label_newjob', icon: matAdd },
   {
-    name: 'fleetaudithome', label: 'label_fleetaudit', icon: matChecklist,
+    name: 'fleetaudithome',
+    label: 'label_fleetaudit',
+    icon: matChecklist,
     badges: [{ id: 'label_fleetauditcounter', count: 'fleetAudits', offline: 'onHoldOffline' }],
   },
   { name: 'stockmanagement', label: 'Stock Management', icon: matInventory2, liveStock: true },
   {
-    name: 'casingmanagement', label: 'Casing Management', icon: matTripOrigin, liveStock: true,
+    name: 'casingmanagement',
+    label: 'Casing Management',
+    icon: matTripOrigin,
+    liveStock: true,
     badges: [{ id: 'label_casingcounter', count: 'casings' }],
   },
   { name: 'settings', label: 'label_settings', icon: matSettings, look: 'aside' },
@@ -55,6 +76,14 @@ export const tiles: Tile[] = [
 ]
 
 export const badgesOf = ({ badges = [] }: Tile, counters: Counters) =>
-  badges.flatMap(({ id, count, waits, offline }) => counters[count] > 0
-    ? [{ id, count: counters[count], look: waits ? 'waits' as const : offline && counters[offline] ? 'offline' as const : undefined }]
-    : [])
+  badges.flatMap(({ id, count, waits, offline }) =>
+    counters[count] > 0
+      ? [
+          {
+            id,
+            count: counters[count],
+            look: waits ? ('waits' as const) : offline && counters[offline] ? ('offline' as const) : undefined,
+          },
+        ]
+      : [],
+  )

@@ -22,12 +22,23 @@ export function userIdOf(token: string): number {
   return read
 }
 
-const UpdateLastSignInUserDetailsAndTimestamp = (userId: number, userName: string, timestamp: number, on: Queries = database) =>
-  run(on.insertInto('tabletdetails').orReplace().values([
-    { id: 'lastlogin_userid', value: String(userId) },
-    { id: 'lastlogin_username', value: encodeText(userName) },
-    { id: 'lastlogin_time', value: timestamp },
-  ]), failure('UpdateLastSignInUserDetailsAndTimestamp', 'Failed to store who has signed in', 202, 'index'))
+const UpdateLastSignInUserDetailsAndTimestamp = (
+  userId: number,
+  userName: string,
+  timestamp: number,
+  on: Queries = database,
+) =>
+  run(
+    on
+      .insertInto('tabletdetails')
+      .orReplace()
+      .values([
+        { id: 'lastlogin_userid', value: String(userId) },
+        { id: 'lastlogin_username', value: encodeText(userName) },
+        { id: 'lastlogin_time', value: timestamp },
+      ]),
+    failure('UpdateLastSignInUserDetailsAndTimestamp', 'Failed to store who has signed in', 202, 'index'),
+  )
 
 async function GetUserDetails() {
   const user = await LoadUserDetails()
@@ -51,7 +62,9 @@ async function ProcessSignIn(userId: number, userName: string, screen: SignInScr
   await UpdateLastSignInUserDetailsAndTimestamp(userId, userName, Date.now())
   const isFirst = (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
   if ((await CheckConnectionToServer()).quality === 'none') {
-    screen.warn(isFirst ? screen.texts.warning_initialdownloadwrongconnection : screen.texts.warning_nonetworkconnection)
+    screen.warn(
+      isFirst ? screen.texts.warning_initialdownloadwrongconnection : screen.texts.warning_nonetworkconnection,
+    )
     throw new Reported('No connection')
   }
   await GetUserDetails().catch(goOn)
@@ -69,8 +82,13 @@ export async function OnSignIn(token: string, userName: string, screen: SignInSc
   const userId = userIdOf(token)
   beginSession(token)
   device.set('userid', String(userId))
-  await setUserId(String(userId)).catch((error: unknown) => logInfo({
-    file: 'index', location: 'OnSignIn', description: 'Setting the crash-reporting user id failed', details: message(error),
-  }))
+  await setUserId(String(userId)).catch((error: unknown) =>
+    logInfo({
+      file: 'index',
+      location: 'OnSignIn',
+      description: 'Setting the crash-reporting user id failed',
+      details: message(error),
+    }),
+  )
   return ProcessSignIn(userId, userName, screen)
 }

@@ -33,12 +33,20 @@ test.each([
   ['the vehicle is not in the session', async () => session.remove('vehicledata'), 'job-main'],
   ['the job has ended', async () => session.set('currentjobid', '50001'), 'home'],
   ['the job is not on the device', async () => session.set('currentjobid', '50002'), 'home'],
-  ['the fitter has signed out in another window', async () => {
-    endSession()
-    session.set('sessiontoken', sampleToken)
-  }, null],
+  [
+    'the fitter has signed out in another window',
+    async () => {
+      endSession()
+      session.set('sessiontoken', sampleToken)
+    },
+    null,
+  ],
   ['another fitter has signed in since', async () => device.set('userid', '2'), null],
-  ['the data is gone', () => rows(`update tabletdetails set value = 'false' where id = 'initialdatacachecomplete'`), null],
+  [
+    'the data is gone',
+    () => rows(`update tabletdetails set value = 'false' where id = 'initialdatacachecomplete'`),
+    null,
+  ],
 ])('%s', async (_, change, opens) => {
   await change()
   expect(await comeBack('wheelposition')).toBe(opens)

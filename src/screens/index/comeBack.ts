@@ -20,7 +20,11 @@ async function isInHand(jobId: string) {
 export async function comeBack(left: ScreenName): Promise<ScreenName | null> {
   if (isSessionOver()) return null
   const userId = String(userIdOf(session.get('sessiontoken')!))
-  if (userId !== device.get('userid') || (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true') return null
+  if (
+    userId !== device.get('userid') ||
+    (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
+  )
+    return null
   await setUserId(userId)
   const { id, vehicle } = currentJob()
   if (jobScreens.includes(left)) {

@@ -34,7 +34,9 @@ async function policyCount() {
 export const GetCountsOfAllPendingNewItems = async (): Promise<Counts> => ({
   numberOfNewFleets: await pulls.CacheDataPull_CountOfNewFleets(await updated('cache_fleetdata')),
   // Vehicles whose axles have never been written are not there yet.
-  numberOfNewVehicles: await pulls.CacheDataPull_CountOfNewVehicles((await updated('cache_vehicleaxledata')) && (await updated('cache_vehicledata'))),
+  numberOfNewVehicles: await pulls.CacheDataPull_CountOfNewVehicles(
+    (await updated('cache_vehicleaxledata')) && (await updated('cache_vehicledata')),
+  ),
   numberOfNewTyreSizes: await pulls.CacheDataPull_GetCountOfNewTyreSizes(await updated('cache_tyresizedata')),
   numberOfNewTyreBrands: await pulls.CacheDataPull_GetCountOfNewTyreBrands(await updated('cache_tyrebranddata')),
   numberOfNewTyrePatterns: await pulls.CacheDataPull_GetCountOfNewTyrePatterns(await updated('cache_tyrepatterndata')),
@@ -42,5 +44,7 @@ export const GetCountsOfAllPendingNewItems = async (): Promise<Counts> => ({
   numberOfNewOtcLinks: await pulls.GetOtcTyreLinksCount(await updated('cache_otclinks')),
   numberOfDeactivatedFleets: await pulls.GetCountOfDeactivatedFleets(await deleted('cache_fleetdata')),
   policyFleetLinkCount: await pulls.GetCountOfPolicyFleetLinks(await updated('cache_policyfleetlinks')),
-  policyFleetLinksToDeleteCount: await pulls.GetCountOfPolicyFleetLinksToDelete(await deleted('cache_policyfleetlinks')),
+  policyFleetLinksToDeleteCount: await pulls.GetCountOfPolicyFleetLinksToDelete(
+    await deleted('cache_policyfleetlinks'),
+  ),
 })

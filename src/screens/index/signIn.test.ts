@@ -32,8 +32,12 @@ function person(answers: { refreshVehicles?: boolean; download?: boolean; van?: 
 beforeEach(async () => {
   useBackOffice(30)
   // The long lists are tried elsewhere.
-  await answers('/KorvelAPI/GetUpdatedAndNewTyreProducts', [{ Id: 1, b: 1, p: 1, s: 1, l: '150', v: 'L', r: false, o: false, Ipc: null }])
-  await answers('/TabletAPI/GetBulkTyrePatterns', { Data: [{ id: 1, pattern: 'Haul', pattern_Short: null, tireBrandId: 1 }] })
+  await answers('/KorvelAPI/GetUpdatedAndNewTyreProducts', [
+    { Id: 1, b: 1, p: 1, s: 1, l: '150', v: 'L', r: false, o: false, Ipc: null },
+  ])
+  await answers('/TabletAPI/GetBulkTyrePatterns', {
+    Data: [{ id: 1, pattern: 'Haul', pattern_Short: null, tireBrandId: 1 }],
+  })
   screen = person()
 })
 
@@ -51,15 +55,23 @@ test.each([
   [502, '', {}],
   [200, '<html>', { warning: 'Unable to connect to server!' }],
 ])('a login refused with %i %s', (status, responseText, shown) => {
-  expect(refusalOf(new CallFailed({ kind: status === 200 ? 'parsererror' : 'error', status, statusText: '', responseText }), texts)).toEqual(shown)
+  expect(
+    refusalOf(
+      new CallFailed({ kind: status === 200 ? 'parsererror' : 'error', status, statusText: '', responseText }),
+      texts,
+    ),
+  ).toEqual(shown)
 })
 
 const token = (payload: object) => `a.${btoa(JSON.stringify(payload))}.c`
 
 test('the user of a token, whatever its base64 looks like', () => {
-  expect([userIdOf(token({ userId: '0012' })), userIdOf(token({ n: '>>>???', userId: 7 }).replace(/=/g, '').replaceAll('+', '-').replaceAll('/', '_'))])
-    .toEqual([12, 7])
-  for (const unreadable of ['', 'abc', 'a.%.c', token({}), token({ userId: 'x' })]) expect(() => userIdOf(unreadable)).toThrow()
+  expect([
+    userIdOf(token({ userId: '0012' })),
+    userIdOf(token({ n: '>>>???', userId: 7 }).replace(/=/g, '').replaceAll('+', '-').replaceAll('/', '_')),
+  ]).toEqual([12, 7])
+  for (const unreadable of ['', 'abc', 'a.%.c', token({}), token({ userId: 'x' })])
+    expect(() => userIdOf(unreadable)).toThrow()
 })
 
 test('a session holds who signed in, and nothing of who did before', async () => {
@@ -72,9 +84,17 @@ test('a session holds who signed in, and nothing of who did before', async () =>
   await signIn('SAM.hartley')
   expect([session.get('username'), session.get('usercompanyid')]).toEqual([null, null])
   await signIn()
-  expect([session.get('username'), session.get('usercompanyid'), device.get('userid')]).toEqual(['Sam Hartley', '3', '1'])
-  expect(['show_vehiclecheck_start', 'vehicleCheckStart', 'DefaultVehicleType'].map(key => device.get(key as 'userid'))).toEqual(['true', 'false', '1'])
-  expect(await rows(`select value from tabletdetails where id in ('lastlogin_userid', 'lastlogin_username') order by id`)).toEqual([['1'], ['sam.hartley']])
+  expect([session.get('username'), session.get('usercompanyid'), device.get('userid')]).toEqual([
+    'Sam Hartley',
+    '3',
+    '1',
+  ])
+  expect(
+    ['show_vehiclecheck_start', 'vehicleCheckStart', 'DefaultVehicleType'].map(key => device.get(key as 'userid')),
+  ).toEqual(['true', 'false', '1'])
+  expect(
+    await rows(`select value from tabletdetails where id in ('lastlogin_userid', 'lastlogin_username') order by id`),
+  ).toEqual([['1'], ['sam.hartley']])
 })
 
 test('a user without a last name goes by the first', async () => {
@@ -83,7 +103,7 @@ test('a user without a last name goes by the first', async () => {
   expect(session.get('username')).toBe('Sam')
 })
 
-test('without the company\'s settings nobody is signed in', async () => {
+test("without the company's settings nobody is signed in", async () => {
   await control('answers', { path: '/TabletAPI/GetCompanySettings', status: 500 })
   await expect(signIn()).rejects.toMatchObject({ shown: false })
 })
@@ -92,7 +112,9 @@ test('what waits for upload keeps others out, before the server is asked', async
   await rows(`insert into tabletdetails values ('lastlogin_username', 'Pat O%27Keefe$&')`)
   await rows(`insert into uploadqueue (holdinqueue) values ('true')`)
   await expect(signIn()).rejects.toMatchObject({ shown: true })
-  expect(said).toEqual(["User 'Pat O'Keefe$&' has data pending upload on this device.\n\nPlease login as this user to upload this data."])
+  expect(said).toEqual([
+    "User 'Pat O'Keefe$&' has data pending upload on this device.\n\nPlease login as this user to upload this data.",
+  ])
   expect(await paths()).toEqual([])
   await expect(signIn(" pat o'keefe$& ")).rejects.toMatchObject({ shown: true })
   expect(await paths()).toEqual(['/TabletAPI/KorvelTabletLogin_WithLocking'])
@@ -107,9 +129,15 @@ test('work of nobody known keeps nobody out', async () => {
 /** What the device holds of the server's data. */
 async function held() {
   const tables = Object.entries(schema).filter(([name]) => /^cache_(?!lastupdated)|^jobs$|^workitems$/.test(name))
-  const counts = await Promise.all(tables.map(async ([name]) => [name, (await rows(`select count(*) from ${name}`))[0]![0]]))
+  const counts = await Promise.all(
+    tables.map(async ([name]) => [name, (await rows(`select count(*) from ${name}`))[0]![0]]),
+  )
   const dated = await rows('select name from cache_lastupdated where lastupdated > 0 order by name')
-  return { counts: Object.fromEntries(counts) as Record<string, number>, dated, complete: await rows(`select value from tabletdetails where id = 'initialdatacachecomplete'`) }
+  return {
+    counts: Object.fromEntries(counts) as Record<string, number>,
+    dated,
+    complete: await rows(`select value from tabletdetails where id = 'initialdatacachecomplete'`),
+  }
 }
 
 test('whichever call fails in the first download, the next sign-in ends with all of it', async () => {
@@ -123,7 +151,10 @@ test('whichever call fails in the first download, the next sign-in ends with all
     if (/Login|UserDetails|Heartbeat/.test(path)) continue
     useCreated()
     await control('answers', { path, status: 500, times: 1 })
-    const ended = await signIn().then(() => true, () => false)
+    const ended = await signIn().then(
+      () => true,
+      () => false,
+    )
     if (ended) optional.push(path.split('/').at(-1)!)
     await signIn()
     const again = await held()
@@ -132,9 +163,19 @@ test('whichever call fails in the first download, the next sign-in ends with all
     expect([path, again]).toEqual([path, whole])
   }
   expect(optional.sort()).toEqual([
-    'GetAllFleetAuditJobs_COUNT', 'GetAllFleetAuditJobs_ForFitter', 'GetCompanyBrandFavourites', 'GetCompanySizeFavourites',
-    'GetExpiredAndDeactivatedPolicyData', 'GetJobDetails_ForJobId', 'GetKorvelDamageReasons', 'GetKorvelRepairTypes',
-    'GetKorvelSiteConditions', 'GetKorvelTyreConditions', 'GetKorvelWorkPriorities', 'GetVehicleDetails', 'NotifyDataDownloadComplete',
+    'GetAllFleetAuditJobs_COUNT',
+    'GetAllFleetAuditJobs_ForFitter',
+    'GetCompanyBrandFavourites',
+    'GetCompanySizeFavourites',
+    'GetExpiredAndDeactivatedPolicyData',
+    'GetJobDetails_ForJobId',
+    'GetKorvelDamageReasons',
+    'GetKorvelRepairTypes',
+    'GetKorvelSiteConditions',
+    'GetKorvelTyreConditions',
+    'GetKorvelWorkPriorities',
+    'GetVehicleDetails',
+    'NotifyDataDownloadComplete',
   ])
 }, 60_000)
 
@@ -178,7 +219,9 @@ test('a list that comes without a value leaves the stored one, the log is told, 
   await signIn('ida.brook')
   await asked()
   await signIn('ida.brook')
-  const lists = (await paths()).filter(path => !/Login|Heartbeat|UserDetails|Settings|Count$|AfterProvidedDateTime|Expired|MyCompany/.test(path))
+  const lists = (await paths()).filter(
+    path => !/Login|Heartbeat|UserDetails|Settings|Count$|AfterProvidedDateTime|Expired|MyCompany/.test(path),
+  )
   const { counts } = await held()
   for (const path of lists) await answers(path, null)
   await rows('delete from log')
@@ -313,7 +356,7 @@ test.each([
   expect([said, screen.registration, device.get('currentVehicleReg')]).toEqual([[told], held, 'OLD'])
 })
 
-test('the warehouse\'s count is taken over on every road home; without it there is none', async () => {
+test("the warehouse's count is taken over on every road home; without it there is none", async () => {
   device.set('currentVehicleReg', 'VN12ABC')
   screen = person()
   await answers('/LiveStockAPI/GetVehicleTransactionCount', 41)

@@ -7,7 +7,15 @@ import { isSilence, mostSilences, NoList } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
 import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
 import { ended, goOn, type SignInScreen } from './signInScreen'
-import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type Step, type StepName } from './steps'
+import {
+  downloadOrder,
+  firstDownloadOrder,
+  refreshOrder,
+  steps,
+  type Download,
+  type Step,
+  type StepName,
+} from './steps'
 
 /**
  * Takes the steps in their order. A refresh passes over what fails, a download over what is optional, as long as the server
@@ -26,7 +34,12 @@ async function takeSteps(order: readonly StepName[], download: Download): Promis
     } catch (error) {
       silences = isSilence(error) ? silences + 1 : 0
       if (error instanceof NoList) {
-        await logInfo({ file: 'index', location: name, description: 'The server sent no list: the stored one stays', isApiCall: true })
+        await logInfo({
+          file: 'index',
+          location: name,
+          description: 'The server sent no list: the stored one stays',
+          isApiCall: true,
+        })
         continue
       }
       goOn(error)

@@ -35,11 +35,14 @@ test('a column that came without a new version is added to an existing database,
 })
 
 test('a clean-up that fails does not stop the start', async () => {
-  await rows(`insert into jobs (id, status, sentdate, lastmodifieddate) values ('sent', 12, 1, 1), ('rejected', 6, 1, 1)`)
+  await rows(
+    `insert into jobs (id, status, sentdate, lastmodifieddate) values ('sent', 12, 1, 1), ('rejected', 6, 1, 1)`,
+  )
   await rows(`create trigger refuse before delete on jobs begin select raise(abort, 'no'); end`)
   await AppStartup()
   expect(await rows(`select location from log where iserror = 'true'`)).toEqual([
-    ['DeleteCompletedJobs_ByDateCompleted'], ['DeleteRejectedJobs_ByDate'],
+    ['DeleteCompletedJobs_ByDateCompleted'],
+    ['DeleteRejectedJobs_ByDate'],
   ])
 })
 
@@ -57,7 +60,11 @@ test.each([
   Object.assign(build, before)
   const silent = console.log !== log
   Object.assign(console, { log, info, debug })
-  expect([device.get('connectionstring'), device.get('QAVersion'), device.get('displayMode')]).toEqual([server, qa, 'tablet'])
+  expect([device.get('connectionstring'), device.get('QAVersion'), device.get('displayMode')]).toEqual([
+    server,
+    qa,
+    'tablet',
+  ])
   expect(silent).toBe(qa === 'false')
 })
 
@@ -66,5 +73,7 @@ test('without crash reports the start goes on, without the van lines', async () 
   device.set('currentVehicleReg', '')
   expect(await enableCrashReports(async () => {})).toEqual(['WMS Employee Ref: E7'])
   expect(await enableCrashReports(() => Promise.reject(new Error('refused')))).toEqual([])
-  expect(await rows('select iserror, location, details, errorcode from log')).toEqual([['false', 'OnDeviceReady', '%22refused%22', 0]])
+  expect(await rows('select iserror, location, details, errorcode from log')).toEqual([
+    ['false', 'OnDeviceReady', '%22refused%22', 0],
+  ])
 })

@@ -40,7 +40,8 @@ const CheckDatabaseExists = async () =>
 /** The server is told the version: what only the device remembers is added without a new one. */
 async function CheckDatabaseVersion() {
   const stored = String(await GetTabletDetailValue_ForDetailName('databaseversion'))
-  if (stored !== build.CURRENT_VERSION || !(await isComplete(database))) await UpdateDatabase(stored, build.CURRENT_VERSION)
+  if (stored !== build.CURRENT_VERSION || !(await isComplete(database)))
+    await UpdateDatabase(stored, build.CURRENT_VERSION)
 }
 
 /** Makes the database ready and deletes what has passed its time. */
@@ -48,7 +49,11 @@ export async function AppStartup() {
   if (await CheckDatabaseExists()) await CheckDatabaseVersion()
   else await SetupDatabase()
   await KeepDeviceStore()
-  for (const cleanUp of [DeleteCompletedJobs_ByDateCompleted, DeleteLogEntries_LimitToThousand, DeleteRejectedJobs_ByDate]) {
+  for (const cleanUp of [
+    DeleteCompletedJobs_ByDateCompleted,
+    DeleteLogEntries_LimitToThousand,
+    DeleteRejectedJobs_ByDate,
+  ]) {
     await cleanUp().catch(() => {})
   }
 }
@@ -66,8 +71,10 @@ const heldVanLines = () => vanLines.flatMap(([label, key]) => (device.get(key) ?
 /** Uncaught errors go to the log. Gives the van lines, or none when the reports can't be switched on. */
 export async function enableCrashReports(enable = switchOn): Promise<string[]> {
   try {
-    await enable(({ message, trace, userId }) =>
-      void CreateLogEntry({ file: 'crash', location: userId, description: message, details: trace, code: 0 }))
+    await enable(
+      ({ message, trace, userId }) =>
+        void CreateLogEntry({ file: 'crash', location: userId, description: message, details: trace, code: 0 }),
+    )
     return heldVanLines()
   } catch (error) {
     await logInfo({

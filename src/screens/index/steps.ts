@@ -3,7 +3,11 @@ import { progress } from '@/database/progress'
 import { CacheFleetAuditsOnHold } from '@/audits/onHold'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
 import * as choices from '@/reference/choices'
-import { UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons, UpdateCache_WorkItemTypes } from '@/reference/descriptions'
+import {
+  UpdateCache_CasingDestinations,
+  UpdateCache_TyreRemovalReasons,
+  UpdateCache_WorkItemTypes,
+} from '@/reference/descriptions'
 import { UpdateCache_CommonBrands, UpdateCache_CommonSizes } from '@/reference/favourites'
 import { RemoveDeactivatedFleets, UpdateCachedFleets } from '@/reference/fleets'
 import { CacheJobTypes } from '@/reference/jobTypes'
@@ -80,14 +84,21 @@ const changed = (
 
 /** The company's favourites of a list that has just been brought up to date. */
 const favourites = (count: CountName, work: () => Promise<void>): Step => ({
-  runs: ({ kind, counts }) => kind !== 'accepted' || counts[count] !== 0, work, optional: true,
+  runs: ({ kind, counts }) => kind !== 'accepted' || counts[count] !== 0,
+  work,
+  optional: true,
 })
 
 /** Vehicles and their axles are stored together. */
 const downloadVehicles = ({ screen: { texts } }: Download, storeAxles: Parameters<typeof UpdateCache_VehicleData>[1]) =>
-  UpdateCache_VehicleData({
-    count: texts.language_vehicledownloadcount, downloaded: texts.language_vehicledatadownloaded, processing: texts.language_processing_vehicledata,
-  }, storeAxles)
+  UpdateCache_VehicleData(
+    {
+      count: texts.language_vehicledownloadcount,
+      downloaded: texts.language_vehicledatadownloaded,
+      processing: texts.language_processing_vehicledata,
+    },
+    storeAxles,
+  )
 
 async function refreshVehicles(download: Download) {
   if (!(await download.screen.askToRefreshVehicles())) return
@@ -118,14 +129,20 @@ export const steps = {
   SignInCacheVehicleData: { work: refreshVehicles },
   sayBrands: says('progress_cachetyrebrands'),
   CacheTyreBrandData: changed('tyrebrands', 'numberOfNewTyreBrands', 'cache_tyrebranddata', UpdateCache_TyreBrandData),
-  CacheTyrePatternData: changed('tyrepatterns', 'numberOfNewTyrePatterns', 'cache_tyrepatterndata', UpdateCache_TyrePatternData),
+  CacheTyrePatternData: changed(
+    'tyrepatterns',
+    'numberOfNewTyrePatterns',
+    'cache_tyrepatterndata',
+    UpdateCache_TyrePatternData,
+  ),
   CacheTyreSizeData: changed('tyresizes', 'numberOfNewTyreSizes', 'cache_tyresizedata', UpdateCache_TyreSizeData),
   UpdateCache_CommonBrands: favourites('numberOfNewTyreBrands', UpdateCache_CommonBrands),
   UpdateCache_CommonSizes: favourites('numberOfNewTyreSizes', UpdateCache_CommonSizes),
   CacheOtcLinks: {
     runs: ({ kind, counts }) => kind === 'first' || counts.numberOfNewOtcLinks !== 0,
     text: ({ kind }) => (kind === 'first' ? 'Caching OTC Links...' : null),
-    work: async ({ kind }) => DownloadProductLinks(kind === 'first' ? 0 : await UpdateCache_GetLastUpdatedDate('cache_otclinks')),
+    work: async ({ kind }) =>
+      DownloadProductLinks(kind === 'first' ? 0 : await UpdateCache_GetLastUpdatedDate('cache_otclinks')),
   },
   /** An upgrade of the database can have forgotten them. */
   CacheOtcLinks_Upgrade: {
@@ -152,12 +169,16 @@ export const steps = {
   Cache_PolicyFleetLinks: {
     runs: ({ kind, counts }) => kind === 'first' || counts.policyFleetLinkCount !== 0,
     text: ({ kind }) => (kind === 'first' ? 'Caching policy fleet links...' : null),
-    work: ({ kind }) => (kind === 'first' ? policies.PolicyFleetLinksInitialInstall() : policies.Update_PolicyFleetLinks()),
+    work: ({ kind }) =>
+      kind === 'first' ? policies.PolicyFleetLinksInitialInstall() : policies.Update_PolicyFleetLinks(),
   },
 
   // Short lists, each whole
   Cache_Locations: { text: ({ screen }) => screen.texts.language_cachelocations, work: StoreLocations },
-  Cache_ConnectedCompanyDetails: { text: ({ screen }) => screen.texts.language_cachecompanydata, work: StoreCompanyDetails },
+  Cache_ConnectedCompanyDetails: {
+    text: ({ screen }) => screen.texts.language_cachecompanydata,
+    work: StoreCompanyDetails,
+  },
   CacheChecklistQuestions: {
     runs: ({ settings }) => settings.ShowQuestions_Start === true || settings.ShowQuestions_End === true,
     text: () => 'Caching Checklist Questions',
@@ -180,23 +201,52 @@ export const steps = {
     text: () => 'Caching Follow Up Work Options...',
     work: async () => choices.CacheFollowUpWorkOptions(await pulls.GetKorvelFollowUpWorkOptions()),
   },
-  CacheRejectionReasons: list('Caching Rejection Reasons...', pulls.GetKorvelRejectionReasons, choices.UpdateCache_RejectionReasons),
+  CacheRejectionReasons: list(
+    'Caching Rejection Reasons...',
+    pulls.GetKorvelRejectionReasons,
+    choices.UpdateCache_RejectionReasons,
+  ),
   CacheExtensionTypes: list('Caching Extension Types...', pulls.GetExtensionTypes, choices.UpdateCache_ExtensionTypes),
-  CacheAncillaryStock: list('Caching Ancillary Stock...', warehouse.GetAncillaryStockItemsFromWms, UpdateCache_AncillaryStock, usesLiveStock),
-  CacheCasingStockIds: list('Caching Casing Stock IDs...', warehouse.GetWmsCasingStockIds, InsertCasingStockIds, usesLiveStock),
-  CacheWmsCasingDestinations:
-    list('Caching WMS Casing Destinations...', warehouse.GetWmsCasingDestinations, InsertWmsCasingDestinations, usesLiveStock),
-  CacheOstivCustomers: list('Caching Ostiv Customer Details...', warehouse.GetOstivCustomerDetails, InsertOstivCustomerDetails, usesLiveStock),
+  CacheAncillaryStock: list(
+    'Caching Ancillary Stock...',
+    warehouse.GetAncillaryStockItemsFromWms,
+    UpdateCache_AncillaryStock,
+    usesLiveStock,
+  ),
+  CacheCasingStockIds: list(
+    'Caching Casing Stock IDs...',
+    warehouse.GetWmsCasingStockIds,
+    InsertCasingStockIds,
+    usesLiveStock,
+  ),
+  CacheWmsCasingDestinations: list(
+    'Caching WMS Casing Destinations...',
+    warehouse.GetWmsCasingDestinations,
+    InsertWmsCasingDestinations,
+    usesLiveStock,
+  ),
+  CacheOstivCustomers: list(
+    'Caching Ostiv Customer Details...',
+    warehouse.GetOstivCustomerDetails,
+    InsertOstivCustomerDetails,
+    usesLiveStock,
+  ),
   /** With the job types that they are for. */
   Cache_RiskAssessmentQuestions: {
     runs: ({ kind, settings }) => kind !== 'accepted' && settings.RiskAssessmentEnabled === true,
     text: () => 'Caching Risk Assessment Questions...',
     work: DownloadRiskAssessmentQuestions,
   },
-  Cache_SiteConditions: optional(list('Caching Site Conditions...', pulls.GetSiteConditions, choices.CacheSiteConditions)),
-  Cache_TyreConditions: optional(list('Caching Tyre Conditions...', pulls.GetTyreConditions, choices.CacheTyreConditions)),
+  Cache_SiteConditions: optional(
+    list('Caching Site Conditions...', pulls.GetSiteConditions, choices.CacheSiteConditions),
+  ),
+  Cache_TyreConditions: optional(
+    list('Caching Tyre Conditions...', pulls.GetTyreConditions, choices.CacheTyreConditions),
+  ),
   Cache_DamageReasons: optional(list('Caching Damage Reasons...', pulls.GetDamageReasons, choices.CacheDamageReasons)),
-  Cache_WorkPriorities: optional(list('Caching Work Priorities...', pulls.GetKorvelWorkPriorities, choices.CacheWorkPriorities)),
+  Cache_WorkPriorities: optional(
+    list('Caching Work Priorities...', pulls.GetKorvelWorkPriorities, choices.CacheWorkPriorities),
+  ),
   Cache_RepairTypes: optional(list('Caching Repair Types...', pulls.GetRepairTypes, choices.CacheRepairTypes)),
 
   // Lists that say nothing
@@ -213,24 +263,75 @@ export type StepName = keyof typeof steps
 
 /** The first download, and that of the new data. */
 export const downloadOrder: readonly StepName[] = [
-  'Cache_DeleteDeactivatedFleets', 'CacheFleetDetails', 'CacheVehicleDetails', 'sayBrands', 'CacheTyreBrandData', 'UpdateCache_CommonBrands',
-  'CacheTyrePatternData', 'CacheTyreSizeData', 'UpdateCache_CommonSizes', 'Cache_Locations', 'Cache_FleetAuditJobs', 'Cache_ConnectedCompanyDetails', 'Cache_PolicyDetails',
-  'CacheChecklistQuestions', 'CacheStatusUpdateReasons', 'StoreVehicleTypes', 'CacheRejectionReasons', 'CacheOtcLinks',
-  'CacheExtensionTypes', 'CacheAncillaryStock', 'CacheCasingStockIds', 'CacheWmsCasingDestinations', 'CacheOstivCustomers',
-  'Cache_RiskAssessmentQuestions', 'Cache_SiteConditions', 'Cache_TyreConditions',
-  'Cache_DamageReasons', 'Cache_WorkPriorities', 'Cache_FollowUpWorkOptions', 'Cache_RepairTypes',
-  'Cache_DeleteDeactivatedPolicyFleetLinks', 'Cache_PolicyFleetLinks',
+  'Cache_DeleteDeactivatedFleets',
+  'CacheFleetDetails',
+  'CacheVehicleDetails',
+  'sayBrands',
+  'CacheTyreBrandData',
+  'UpdateCache_CommonBrands',
+  'CacheTyrePatternData',
+  'CacheTyreSizeData',
+  'UpdateCache_CommonSizes',
+  'Cache_Locations',
+  'Cache_FleetAuditJobs',
+  'Cache_ConnectedCompanyDetails',
+  'Cache_PolicyDetails',
+  'CacheChecklistQuestions',
+  'CacheStatusUpdateReasons',
+  'StoreVehicleTypes',
+  'CacheRejectionReasons',
+  'CacheOtcLinks',
+  'CacheExtensionTypes',
+  'CacheAncillaryStock',
+  'CacheCasingStockIds',
+  'CacheWmsCasingDestinations',
+  'CacheOstivCustomers',
+  'Cache_RiskAssessmentQuestions',
+  'Cache_SiteConditions',
+  'Cache_TyreConditions',
+  'Cache_DamageReasons',
+  'Cache_WorkPriorities',
+  'Cache_FollowUpWorkOptions',
+  'Cache_RepairTypes',
+  'Cache_DeleteDeactivatedPolicyFleetLinks',
+  'Cache_PolicyFleetLinks',
 ]
 
 /** Only the first download goes on with these. */
-export const firstDownloadOrder: readonly StepName[] = ['CacheJobTypes', 'CacheWorkItemTypes', 'CacheCasingDestinations', 'CacheTyreRemovalReasons']
+export const firstDownloadOrder: readonly StepName[] = [
+  'CacheJobTypes',
+  'CacheWorkItemTypes',
+  'CacheCasingDestinations',
+  'CacheTyreRemovalReasons',
+]
 
 export const refreshOrder: readonly StepName[] = [
-  'CacheWorkItemTypes', 'CacheCasingDestinations', 'CacheTyreRemovalReasons',
-  'Cache_Locations', 'CacheJobTypes', 'CacheChecklistQuestions', 'sayChecking', 'Cache_ConnectedCompanyDetails',
-  'CacheStatusUpdateReasons', 'StoreVehicleTypes', 'UpdateCache_CommonBrands', 'UpdateCache_CommonSizes', 'CacheRejectionReasons',
-  'CacheExtensionTypes', 'CacheAncillaryStock', 'CacheCasingStockIds', 'CacheWmsCasingDestinations', 'CacheOstivCustomers',
-  'Cache_RiskAssessmentQuestions', 'Cache_SiteConditions', 'Cache_TyreConditions',
-  'Cache_DamageReasons', 'Cache_WorkPriorities', 'Cache_FollowUpWorkOptions', 'Cache_RepairTypes', 'SignInCacheVehicleData',
-  'CacheOtcLinks_Upgrade', 'sayChecking',
+  'CacheWorkItemTypes',
+  'CacheCasingDestinations',
+  'CacheTyreRemovalReasons',
+  'Cache_Locations',
+  'CacheJobTypes',
+  'CacheChecklistQuestions',
+  'sayChecking',
+  'Cache_ConnectedCompanyDetails',
+  'CacheStatusUpdateReasons',
+  'StoreVehicleTypes',
+  'UpdateCache_CommonBrands',
+  'UpdateCache_CommonSizes',
+  'CacheRejectionReasons',
+  'CacheExtensionTypes',
+  'CacheAncillaryStock',
+  'CacheCasingStockIds',
+  'CacheWmsCasingDestinations',
+  'CacheOstivCustomers',
+  'Cache_RiskAssessmentQuestions',
+  'Cache_SiteConditions',
+  'Cache_TyreConditions',
+  'Cache_DamageReasons',
+  'Cache_WorkPriorities',
+  'Cache_FollowUpWorkOptions',
+  'Cache_RepairTypes',
+  'SignInCacheVehicleData',
+  'CacheOtcLinks_Upgrade',
+  'sayChecking',
 ]

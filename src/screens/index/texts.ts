@@ -20,7 +20,7 @@ export const signInTexts = {
     table_newdataavailable_row_newtyrebrands: 'New Tyre Brands',
     table_newdataavailable_row_newtyrepatterns: 'New Tyre Patterns',
     table_newdataavailable_row_policydetails: 'Policy Details to Update',
-    language_refreshvehicledata: 
+    language_refreshvehicledata:
       'Do you wish to refresh vehicle data? This will get the latest vehicle data from Korvel.',
 
     warning_invaliddetails: 'Invalid username or password.',

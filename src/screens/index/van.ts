@@ -23,7 +23,9 @@ async function logInNamedVan(screen: SignInScreen) {
   if (registration === device.get('currentVehicleReg')) return
   device.remove('currentVehicleReg')
   progress.value = 'Caching Vehicle Stock...'
-  await GetAllItemsByContainer(device.get('currentVehicleContainer')!).then(UpdateCache_VehicleStock).catch(telling(screen.alert))
+  await GetAllItemsByContainer(device.get('currentVehicleContainer')!)
+    .then(UpdateCache_VehicleStock)
+    .catch(telling(screen.alert))
   device.set('currentVehicleReg', registration)
 }
 

@@ -16,7 +16,9 @@ test('an order number that was typed goes with the job, also where the details w
   page.value = { screen: 'job-main', visit: 1 }
   await rows(`insert into cache_fleetdata (id, fullname) values (4, 'Corley')`)
   await rows(`insert into cache_vehicledata (id, vrm, fleetid, osvaxleconfig) values ('88', 'AB1', 4, '2S;')`)
-  await rows(`insert into jobs (id, jobtypeid, status, vehicleid, fleetid, ordernumber) values ('50054', 2, 4, '88', 4, 'PO 1')`)
+  await rows(
+    `insert into jobs (id, jobtypeid, status, vehicleid, fleetid, ordernumber) values ('50054', 2, 4, '88', 4, 'PO 1')`,
+  )
   show(JobMain)
   await found('#all.shown')
   await press('#button_details')
@@ -27,5 +29,7 @@ test('an order number that was typed goes with the job, also where the details w
   await vi.waitFor(() => expect(prompts).toMatchObject([{ name: 'pause' }]))
   prompts[0]!.answer(true as never)
   await vi.waitFor(() => expect(page.value.screen).toBe('home'))
-  expect(await rows('select j.ordernumber, q.ordernumber as sent from jobs j, queue_jobs q')).toEqual([['PO %2277%22', 'PO %2277%22']])
+  expect(await rows('select j.ordernumber, q.ordernumber as sent from jobs j, queue_jobs q')).toEqual([
+    ['PO %2277%22', 'PO %2277%22'],
+  ])
 })

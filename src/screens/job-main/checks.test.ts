@@ -2,16 +2,34 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { session } from '@/device/stores'
 import { setCurrentVehicle } from '@/vehicles/current'
-import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, ValidateRetorqueTimestamps, ValidateTyreReport } from './checks'
+import {
+  AllRequiredDataEntered,
+  firstRefusal,
+  ValidateFittedStock,
+  ValidateRetorqueTimestamps,
+  ValidateTyreReport,
+} from './checks'
 
 const settings = {
-  AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true, EnableVehicleTypes: true, RetorqueValidation: true, TyreReportEnabled: true,
+  AdditionalPhotosEnabled: true,
+  AdditionalPhotosMandatory: true,
+  EnableVehicleTypes: true,
+  RetorqueValidation: true,
+  TyreReportEnabled: true,
 }
 const checked = { jobId: '7', settings, hasRegistrationPhoto: true }
 
 /** Complete: a fitted tyre at one wheel, an inspection at the other. */
 beforeEach(async () => {
-  setCurrentVehicle({ vehicleId: '900', vrm: null, make: null, fleetId: 1, fleetNumber: null, axles: [], wheelPositions: ['A1', 'A2'] })
+  setCurrentVehicle({
+    vehicleId: '900',
+    vrm: null,
+    make: null,
+    fleetId: 1,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: ['A1', 'A2'],
+  })
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 3, vehicleTypeName: 'Truck' }))
   await rows(`insert into jobs (id, jobtypeid, mileage, signaturestimestamp, fittersignatureimage, TyreReportMandatory)
     values ('7', 2, '45000', 1000, 'data:', 'true')`)
@@ -43,7 +61,12 @@ test.each([
   await rows(fault)
   const hasRegistrationPhoto = told !== 'the registration photo'
   const found = []
-  for (const [type, labour] of [[2, 'false'], [2, 'true'], [5, 'false'], [5, 'true']] as const) {
+  for (const [type, labour] of [
+    [2, 'false'],
+    [2, 'true'],
+    [5, 'false'],
+    [5, 'true'],
+  ] as const) {
     await rows('update jobs set jobtypeid = ?, rates_LabourCharge = ?', type, labour)
     found.push(await AllRequiredDataEntered({ ...checked, hasRegistrationPhoto }))
   }
@@ -75,7 +98,11 @@ test.each([
   ['Size', 'tyresizeid = 0', ['Size Missing']],
   ['Brand, not given at all', 'tyrebrandid = null', ['Brand Missing']],
   ['New or remould', `isnew = 'false'`, ['New or Remould Not Selected']],
-  ['Serial number and depth', `serialnumber = 'NULL', treaddepthouter = null`, ['Serial Number Missing', 'Tread Depth Outer Missing']],
+  [
+    'Serial number and depth',
+    `serialnumber = 'NULL', treaddepthouter = null`,
+    ['Serial Number Missing', 'Tread Depth Outer Missing'],
+  ],
   ['Pressure', 'pressure = 0', ['Pressure Missing']],
   ['Pressure of a tyre that was removed', 'pressure = 0, workitemtypeid = 2', null],
   ['Barcode, which may be left out', 'barcode = null', null],
@@ -96,14 +123,19 @@ test('a tyre report is asked for at each wheel; one with all depths will do', as
 })
 
 test('each fitted tyre needs its stock or a casing', async () => {
-  await rows(`insert into workitems (jobid, workitemtypeid, wheelposition, WmsFitCop) values ('7', 4, 'A2', 'true'), ('7', 1, 'B1', null), ('7', 4, 'B2', 'false')`)
-  await rows(`insert into cache_vehiclestock (jobId, stockType, wheelPosition) values ('7', 'T', 'A1'), ('8', 'T', 'A2'), ('7', 'W', 'A2')`)
+  await rows(
+    `insert into workitems (jobid, workitemtypeid, wheelposition, WmsFitCop) values ('7', 4, 'A2', 'true'), ('7', 1, 'B1', null), ('7', 4, 'B2', 'false')`,
+  )
+  await rows(
+    `insert into cache_vehiclestock (jobId, stockType, wheelPosition) values ('7', 'T', 'A1'), ('8', 'T', 'A2'), ('7', 'W', 'A2')`,
+  )
   await rows(`insert into cache_casings (itemId, jobId, wheelPosition) values (1, '7', 'B1')`)
-  expect(await ValidateFittedStock('7')).toEqual({ alert: 'A Tyre Stock Item Must be Allocated for wheel position(s) A2.' })
+  expect(await ValidateFittedStock('7')).toEqual({
+    alert: 'A Tyre Stock Item Must be Allocated for wheel position(s) A2.',
+  })
 })
 
 test.each(['cache_vehicletypes', 'workitems', 'jobs'])('nothing passes while %s can not be read', async table => {
   await rows(`alter table ${table} rename to away`)
   await expect(firstRefusal(checked)).rejects.toThrow()
-
 })

@@ -8,7 +8,12 @@ import { inspectionOf } from '@/jobs/kind'
 import { GetRegPhotoDetailsByJob } from '@/jobs/photos'
 import { wheelToRetorque } from '@/jobs/rollUps'
 import { isCompleted } from '@/jobs/wheelWork'
-import { GetFitWorkItemsForJob, GetTyreReportDetailsByPositionsAndJob, GetWorkitemsByJobId, type WorkItem } from '@/jobs/workItems'
+import {
+  GetFitWorkItemsForJob,
+  GetTyreReportDetailsByPositionsAndJob,
+  GetWorkitemsByJobId,
+  type WorkItem,
+} from '@/jobs/workItems'
 import type { CompanySettings } from '@/server/companySettings'
 import { GetFittedCasingsByJobId } from '@/stock/casings'
 import { GetAssignedAllocatedTyreStockByJobId } from '@/stock/vanStockReads'
@@ -55,12 +60,28 @@ const mandatory: [Setting, (item: WorkItem) => boolean, string][] = [
   ['TorqueWrenchNumber', item => noText(item.torquewrenchnumber), 'Torque Wrench Number Missing'],
 ]
 
-const alerted = (location: string, text: string): Failure => ({ ...failure(location, text, 203, 'job-main'), alert: text })
+const alerted = (location: string, text: string): Failure => ({
+  ...failure(location, text, 203, 'job-main'),
+  alert: text,
+})
 
 async function readJob(jobId: string) {
-  const job = await one(database.selectFrom('jobs')
-    .select(['jobtypeid', 'isIndividualAudit', 'rates_LabourCharge', 'mileage', 'mileagenotavailable', 'signaturestimestamp', 'fittersignatureimage', 'TyreReportMandatory'])
-    .where('id', '=', jobId), alerted('AllRequiredDataEntered', 'Failed to read signatures for current job'))
+  const job = await one(
+    database
+      .selectFrom('jobs')
+      .select([
+        'jobtypeid',
+        'isIndividualAudit',
+        'rates_LabourCharge',
+        'mileage',
+        'mileagenotavailable',
+        'signaturestimestamp',
+        'fittersignatureimage',
+        'TyreReportMandatory',
+      ])
+      .where('id', '=', jobId),
+    alerted('AllRequiredDataEntered', 'Failed to read signatures for current job'),
+  )
   if (!job) throw new Error(`The device holds no job ${jobId}`)
   return { ...job, isLabour: job.rates_LabourCharge === 'true', inspection: inspectionOf(job) }
 }
@@ -79,14 +100,18 @@ const lacksMileage = ({ mileage, mileagenotavailable }: { mileage: Value; mileag
 
 export const AllRequiredDataEntered: Check = async ({ jobId, settings, hasRegistrationPhoto }) => {
   const { isLabour, inspection, ...job } = await readJob(jobId)
-  if (await UpdateUnassignedWorkItemsCounter(jobId, currentJob().vehicle!.wheelPositions)) return { text: 'warning_oncomplete_notallassigned' }
+  if (await UpdateUnassignedWorkItemsCounter(jobId, currentJob().vehicle!.wheelPositions))
+    return { text: 'warning_oncomplete_notallassigned' }
 
   const needsPhoto = settings.AdditionalPhotosEnabled && settings.AdditionalPhotosMandatory && !inspection && !isLabour
-  if (needsPhoto && !hasRegistrationPhoto && !(await GetRegPhotoDetailsByJob(jobId))?.image) return { missing: 'registration' }
+  if (needsPhoto && !hasRegistrationPhoto && !(await GetRegPhotoDetailsByJob(jobId))?.image)
+    return { missing: 'registration' }
 
   if (!isLabour) {
-    const work = await all(database.selectFrom('workitems').select('completeddate').where('jobid', '=', jobId),
-      alerted('AllRequiredDataEntered', 'Failed to read completion dates for work items'))
+    const work = await all(
+      database.selectFrom('workitems').select('completeddate').where('jobid', '=', jobId),
+      alerted('AllRequiredDataEntered', 'Failed to read completion dates for work items'),
+    )
     if (!work.length) return { text: 'warning_oncomplete_noworkitems' }
     if (!work.every(isCompleted)) return { text: 'warning_oncomplete_notallcomplete' }
   }
@@ -98,7 +123,11 @@ export const AllRequiredDataEntered: Check = async ({ jobId, settings, hasRegist
 
 export const ValidateRetorqueTimestamps: Check = async ({ jobId, settings }) => {
   const wheel = settings.RetorqueValidation ? await wheelToRetorque(jobId) : null
-  return wheel === null ? null : { alert: `Unable to complete job. 30 Minutes must pass due to the 30 Min Re-torque set against position ${wheel}` }
+  return wheel === null
+    ? null
+    : {
+        alert: `Unable to complete job. 30 Minutes must pass due to the 30 Min Re-torque set against position ${wheel}`,
+      }
 }
 
 const isInspectionWork = ({ workitemtypeid }: WorkItem) =>
@@ -110,7 +139,7 @@ const ValidateVehicleTypeAndWorkitems: Check = async ({ jobId, settings }) => {
   const rules = await currentFieldRules(settings)
   if (!rules) return null
   const asked = mandatory.filter(([setting]) => rules[setting] === 0)
-  const missingFields = (await GetWorkitemsByJobId(jobId) ?? [])
+  const missingFields = ((await GetWorkitemsByJobId(jobId)) ?? [])
     .filter(item => item.isparent === 'true' && !isInspectionWork(item))
     .map(item => ({
       wheelPosition: item.wheelposition ?? '',
@@ -126,7 +155,8 @@ export const ValidateTyreReport: Check = async ({ jobId, settings }) => {
   const { wheelPositions } = currentJob().vehicle!
   const work = await GetTyreReportDetailsByPositionsAndJob(wheelPositions, jobId)
   const isReport = ({ workitemtypeid, treaddepthinner, treaddepthmiddle, treaddepthouter }: WorkItem) =>
-    workitemtypeid === WorkItemType.QuickInspection || ![treaddepthinner, treaddepthmiddle, treaddepthouter].some(noNumber)
+    workitemtypeid === WorkItemType.QuickInspection ||
+    ![treaddepthinner, treaddepthmiddle, treaddepthouter].some(noNumber)
   return work.length === wheelPositions.length && work.some(isReport)
     ? null
     : { alert: 'Tyre Report Incomplete. Please complete a tyre report on all outstanding wheel positions.' }
@@ -146,7 +176,11 @@ export async function firstRefusal(checked: Checked): Promise<Refusal | null> {
 /** With live stock each fitted tyre comes from the van. */
 export async function ValidateFittedStock(jobId: string): Promise<Refusal | null> {
   const fitted = await GetFitWorkItemsForJob(jobId)
-  const stock = [...await GetAssignedAllocatedTyreStockByJobId(jobId), ...await GetFittedCasingsByJobId(jobId)]
-  const unmatched = fitted.map(({ wheelposition }) => wheelposition).filter(position => !stock.some(({ wheelPosition }) => wheelPosition === position))
-  return unmatched.length ? { alert: `A Tyre Stock Item Must be Allocated for wheel position(s) ${unmatched.join(' ')}.` } : null
+  const stock = [...(await GetAssignedAllocatedTyreStockByJobId(jobId)), ...(await GetFittedCasingsByJobId(jobId))]
+  const unmatched = fitted
+    .map(({ wheelposition }) => wheelposition)
+    .filter(position => !stock.some(({ wheelPosition }) => wheelPosition === position))
+  return unmatched.length
+    ? { alert: `A Tyre Stock Item Must be Allocated for wheel position(s) ${unmatched.join(' ')}.` }
+    : null
 }

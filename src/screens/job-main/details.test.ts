@@ -11,11 +11,22 @@ import { checkMileage, detailsOf, typedMileage } from './details'
 import MileageEntry from './MileageEntry.vue'
 
 test.each([
-  ['45000', '45000'], ['0', ''], ['', ''], ['-5', ''], ['9999999', '9999999'], ['10000000', '9999999'],
+  ['45000', '45000'],
+  ['0', ''],
+  ['', ''],
+  ['-5', ''],
+  ['9999999', '9999999'],
+  ['10000000', '9999999'],
 ])('a mileage of %j is kept as %j', (typed, kept) => expect(checkMileage(typed)).toBe(kept))
 
 test.each([
-  ['12ab', '12'], ['ab', ''], ['99999999999', '2147483648'], ['412,873', '412873'], ['1.412 873', '1412873'], ['412,', '412'], ['412.5', '412'],
+  ['12ab', '12'],
+  ['ab', ''],
+  ['99999999999', '2147483648'],
+  ['412,873', '412873'],
+  ['1.412 873', '1412873'],
+  ['412,', '412'],
+  ['412.5', '412'],
 ])('%j typed shows %j', (typed, shown) => expect(typedMileage(typed)).toBe(shown))
 
 beforeEach(async () => {
@@ -25,12 +36,14 @@ beforeEach(async () => {
 
 async function open() {
   const details = detailsOf((await GetTabletJobById('7'))!)
-  show(defineComponent({
-    setup() {
-      useScreen('job-main', async () => {})
-      return () => h(MileageEntry, { details, required: true })
-    },
-  }))
+  show(
+    defineComponent({
+      setup() {
+        useScreen('job-main', async () => {})
+        return () => h(MileageEntry, { details, required: true })
+      },
+    }),
+  )
 }
 
 const field = () => document.querySelector<HTMLInputElement>('#input_details_mileage')!
@@ -40,9 +53,13 @@ const stored = async () => (await rows('select mileage, mileagenotavailable from
 test('a mileage that can not be read is kept in mind for this visit', async () => {
   await open()
   tick()
-  await vi.waitFor(async () => expect([await stored(), field().value, field().disabled]).toEqual([['', 'true'], '', true]))
+  await vi.waitFor(async () =>
+    expect([await stored(), field().value, field().disabled]).toEqual([['', 'true'], '', true]),
+  )
   tick()
-  await vi.waitFor(async () => expect([await stored(), field().value, field().disabled]).toEqual([['450', 'false'], '450', false]))
+  await vi.waitFor(async () =>
+    expect([await stored(), field().value, field().disabled]).toEqual([['450', 'false'], '450', false]),
+  )
 })
 
 test('the mileage is stored while it is typed', async () => {

@@ -15,12 +15,13 @@ const rates = ['dayrate', 'nightrate', 'sitecharge', 'adminfee'] as const
 export type Rate = (typeof rates)[number]
 
 /** What the fitter enters of the job as a whole, as its fields show it. */
-export type Details = Record<(typeof texts)[number], string> & Record<Rate, boolean> & {
-  mileage: string
-  /** There is none to be read. */
-  mileagenotavailable: boolean
-  isLabour: boolean
-}
+export type Details = Record<(typeof texts)[number], string> &
+  Record<Rate, boolean> & {
+    mileage: string
+    /** There is none to be read. */
+    mileagenotavailable: boolean
+    isLabour: boolean
+  }
 
 const picked = <Key extends string, Value>(keys: readonly Key[], valueOf: (key: Key) => Value) =>
   Object.fromEntries(keys.map(key => [key, valueOf(key)])) as Record<Key, Value>
@@ -52,18 +53,27 @@ export const storeMileage = (mileage: string, isUnavailable: boolean) =>
   store({ mileage, mileagenotavailable: flagOf(isUnavailable) }, 'input_details_mileage on change')
 
 export const storeReferences = ({ ordernumber, thirdpartyref }: Pick<Details, 'ordernumber' | 'thirdpartyref'>) =>
-  store({ ordernumber: encodeText(ordernumber), thirdpartyref: encodeText(thirdpartyref) }, 'button_details_save on click')
+  store(
+    { ordernumber: encodeText(ordernumber), thirdpartyref: encodeText(thirdpartyref) },
+    'button_details_save on click',
+  )
 
 export async function GetFitterNotes(): Promise<string> {
-  const job = await oneDecoded(database.selectFrom('jobs').select('fitternotes').where('id', '=', currentJob().id),
-    failure('GetFitterNotes', 'Failed to read the notes of the job', 203, 'job-main'))
+  const job = await oneDecoded(
+    database.selectFrom('jobs').select('fitternotes').where('id', '=', currentJob().id),
+    failure('GetFitterNotes', 'Failed to read the notes of the job', 203, 'job-main'),
+  )
   return job?.fitternotes ?? ''
 }
 
-export const storeNotes = (notes: string, tx: Queries) => store({ fitternotes: encodeText(notes) }, 'button_fitternotes_save on click', tx)
+export const storeNotes = (notes: string, tx: Queries) =>
+  store({ fitternotes: encodeText(notes) }, 'button_fitternotes_save on click', tx)
 
 export const storeRates = (details: Record<Rate, boolean>) =>
-  store(picked(rates, key => flagOf(details[key])), 'modal_ratesandcharges on approve')
+  store(
+    picked(rates, key => flagOf(details[key])),
+    'modal_ratesandcharges on approve',
+  )
 
 export const storeLabour = (isLabour: boolean) => SetJobIsLabour(currentJob().id, isLabour)
 

@@ -58,7 +58,9 @@ export type Outcome = { exit: Exit } | { refusal: Refusal | null }
 const closed = (what: 'Completed' | 'Paused' | 'Cancelled' | 'Rejected', jobId: string) => {
   const dialog = { Completed: 'complete', Paused: 'pause', Cancelled: 'cancel', Rejected: 'reject' }[what]
   return logInfo({
-    file: 'job-main', location: `modal_areyousure_${dialog} confirm`, description: `${what} job ${jobId} (awaiting upload)`,
+    file: 'job-main',
+    location: `modal_areyousure_${dialog} confirm`,
+    description: `${what} job ${jobId} (awaiting upload)`,
     details: 'Scheduled work / breakdown',
   })
 }
@@ -75,7 +77,10 @@ async function pauseWith(jobId: string, settings: CompanySettings, tx: Queries) 
 }
 
 /** Asks where tyres were taken for the job and not fitted. */
-export async function completeJob({ settings, photos, mileageComment, picked }: Visit, isStockRight: () => Promise<boolean>): Promise<Outcome> {
+export async function completeJob(
+  { settings, photos, mileageComment, picked }: Visit,
+  isStockRight: () => Promise<boolean>,
+): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const jobId = currentJob().id
   await AddMileagePhotoToJob(jobId, photos, mileageComment)
@@ -150,7 +155,9 @@ export async function cancelJob({ settings, inspection }: Visit): Promise<Outcom
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
   })
   await closed('Cancelled', currentJob().id)
-  return { exit: inspection === 'audit' ? 'auditCancelled' : inspection === 'individual' ? 'individualCancelled' : 'cancelled' }
+  return {
+    exit: inspection === 'audit' ? 'auditCancelled' : inspection === 'individual' ? 'individualCancelled' : 'cancelled',
+  }
 }
 
 /** For jobs of the server. */

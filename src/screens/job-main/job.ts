@@ -33,11 +33,16 @@ export function namesOf({ id, companyjobid }: Named) {
 }
 
 /** The registration, then the fleet number, as far as there are two. */
-export const plateOf = ({ vrm, fleetNumber }: Pick<CurrentVehicle, 'vrm' | 'fleetNumber'>) =>
-  [...new Set([vrm, fleetNumber].filter(name => name?.trim()))]
+export const plateOf = ({ vrm, fleetNumber }: Pick<CurrentVehicle, 'vrm' | 'fleetNumber'>) => [
+  ...new Set([vrm, fleetNumber].filter(name => name?.trim())),
+]
 
 export const UpdateUnassignedWorkItemsCounter = async (jobId: string, wheelPositions: readonly string[]) =>
-  GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(wheelPositions, jobId, await GetCountOfUnassignedWorkItems(jobId))
+  GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(
+    wheelPositions,
+    jobId,
+    await GetCountOfUnassignedWorkItems(jobId),
+  )
 
 type Job = NonNullable<Awaited<ReturnType<typeof readJob>>>
 
@@ -67,14 +72,23 @@ async function readWork(jobId: string, job: Job) {
 /** Those of the fleet, then those of its whole company. */
 async function readPolicies({ fleetid }: Job) {
   const fleet = await GetFleetRecord_ByFleetId(fleetid)
-  return [...await GetTabletPolicyDetails_ByFleetId(fleetid) ?? [], ...(fleet ? await GetCompanyPolicies_ByFleetCompanyId(fleet.companyid) : [])]
+  return [
+    ...((await GetTabletPolicyDetails_ByFleetId(fleetid)) ?? []),
+    ...(fleet ? await GetCompanyPolicies_ByFleetCompanyId(fleet.companyid) : []),
+  ]
 }
 
 function notOpened(jobId: string, what: string, error: unknown): Reported {
   if (error instanceof Reported && error.shown) return error
   if (!(error instanceof Reported)) {
     const details = `Time Stamp = ${localDateTimeText()}|   ${what}|   Stack Trace: ${(error as Error).stack}`
-    void CreateLogEntry({ file: 'job-main', location: 'OnDeviceReady()', description: 'Error occured while loading page.', details, code: 0 })
+    void CreateLogEntry({
+      file: 'job-main',
+      location: 'OnDeviceReady()',
+      description: 'Error occured while loading page.',
+      details,
+      code: 0,
+    })
   }
   return told(`An error occured while opening job ${jobId}. Returning to Home screen...`, error)
 }
@@ -82,7 +96,8 @@ function notOpened(jobId: string, what: string, error: unknown): Reported {
 /** All that the screen shows of the job. Where that can't be had, the fitter is told. */
 export async function readOpenJob(jobId: string, settings: CompanySettings = {}) {
   const job = await readJob(jobId)
-  if (!job) throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
+  if (!job)
+    throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
   try {
     const inspection = inspectionOf(job)
     inspectOn('job-main', inspection)
@@ -99,8 +114,11 @@ export async function readOpenJob(jobId: string, settings: CompanySettings = {})
       row: job,
       details: detailsOf(job),
       mileagePhoto: (await GetMileagePhotoDetailsByJob(jobId))?.image ?? null,
-      registrationPhoto: settings.AdditionalPhotosEnabled && !inspection ? (await inPassing(GetRegPhotoDetailsByJob(jobId)))?.image ?? null : null,
-      policies: await inPassing(readPolicies(job)) ?? [],
+      registrationPhoto:
+        settings.AdditionalPhotosEnabled && !inspection
+          ? ((await inPassing(GetRegPhotoDetailsByJob(jobId)))?.image ?? null)
+          : null,
+      policies: (await inPassing(readPolicies(job))) ?? [],
     }
   } catch (error) {
     throw notOpened(jobId, `Error Message: ${message(error)}`, error)

@@ -14,7 +14,12 @@ export interface HeldPhotos {
 }
 
 /** Once: a photo that is written again is uploaded again. */
-async function store(jobId: string, taken: Taken | null, photo: Omit<PhotoDetails, 'image'> & { type: string }, on: Queries) {
+async function store(
+  jobId: string,
+  taken: Taken | null,
+  photo: Omit<PhotoDetails, 'image'> & { type: string },
+  on: Queries,
+) {
   if (!taken || taken.isStored) return
   await transaction(async tx => {
     await storeOnlyPhoto(jobId, { ...photo, image: taken.image }, tx)

@@ -75,7 +75,8 @@ export const jobMainTexts = {
     key_label_treadwarning: 'Tread Depth Warning',
     key_label_twinningwarning: 'Twinning Required',
     'fleetaudit.button_saveandcomplete_audit': 'Save and Complete',
-    'fleetaudit.language_areyousure_cancelaudit': 'Are you sure you wish to cancel this Audit ? This action cannot be undone.',
+    'fleetaudit.language_areyousure_cancelaudit':
+      'Are you sure you wish to cancel this Audit ? This action cannot be undone.',
     'fleetaudit.language_areyousure_pauseaudit':
       'Are you sure you wish to pause this audit? You will be able to resume this audit at a later date.',
     'fleetaudit.language_areyousure_completeaudit':

@@ -11,7 +11,7 @@ import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 async function readVehicle(vehicleId: string): Promise<CurrentVehicle | null> {
   try {
     const row = await GetVehicleDetailsById(vehicleId)
-    return row && await vehicleOf(row, CalculateWheelPositions)
+    return row && (await vehicleOf(row, CalculateWheelPositions))
   } catch (error) {
     throw told('Failed to read vehicle details!', error)
   }
@@ -25,7 +25,11 @@ export async function FindVehicleDetails(vehicleId: Id, jobAxleConfig: string | 
   if (!vehicle) return null
   if (jobAxleConfig) {
     const axles = axlesOf(jobAxleConfig)
-    Object.assign(vehicle, { osvaxleconfig: jobAxleConfig, axles, wheelPositions: await CalculateWheelPositions(axles) })
+    Object.assign(vehicle, {
+      osvaxleconfig: jobAxleConfig,
+      axles,
+      wheelPositions: await CalculateWheelPositions(axles),
+    })
   }
   setCurrentVehicle(vehicle)
   return vehicle

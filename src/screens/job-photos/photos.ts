@@ -22,15 +22,35 @@ let rows = 0
 export const LoadPhotosLocal = async (jobId: string): Promise<JobPhoto[]> =>
   (await GetPhotoDetailsByJobId(jobId)).map(({ id, time, image }) => ({ row: ++rows, id, time, image }))
 
-export const newPhoto = (image: string, source: Source): JobPhoto => ({ row: ++rows, id: null, time: Date.now(), image, source })
+export const newPhoto = (image: string, source: Source): JobPhoto => ({
+  row: ++rows,
+  id: null,
+  time: Date.now(),
+  image,
+  source,
+})
 
 /** Stores those that are not, as photos of the job as a whole. */
 export async function SavePhotosLocal(jobId: string, photos: readonly JobPhoto[]) {
   const unsaved = photos.filter(({ id }) => id === null)
   if (!unsaved.length) return
-  const stored = await all(database.insertInto('photos').values(unsaved.map(({ time, image, source }) => ({
-    jobid: jobId, time, image, type: '', position: '', synced: 'false', imageSource: source,
-  }))).returning('id'), failure('SavePhotosLocal/SaveNewPhotos', 'Unable to save new photos details', 201, 'job-photos'))
+  const stored = await all(
+    database
+      .insertInto('photos')
+      .values(
+        unsaved.map(({ time, image, source }) => ({
+          jobid: jobId,
+          time,
+          image,
+          type: '',
+          position: '',
+          synced: 'false',
+          imageSource: source,
+        })),
+      )
+      .returning('id'),
+    failure('SavePhotosLocal/SaveNewPhotos', 'Unable to save new photos details', 201, 'job-photos'),
+  )
   // They are given in the order of the rows.
   const ids = stored.map(({ id }) => id).sort((one, other) => one - other)
   unsaved.forEach((photo, place) => (photo.id = ids[place]!))

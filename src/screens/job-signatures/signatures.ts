@@ -39,28 +39,55 @@ export interface JobSignOff extends SignOff {
 /** Of the wheels that the vehicle has. */
 export async function readSummary(jobId: string): Promise<WheelSummary[]> {
   const wheels = currentJob().vehicle?.wheelPositions ?? []
-  const work = await summarizeWork(jobId, failure('PopulateSummaryTable', 'Failed to read the work of the job', 203, 'job-signatures'))
+  const work = await summarizeWork(
+    jobId,
+    failure('PopulateSummaryTable', 'Failed to read the work of the job', 203, 'job-signatures'),
+  )
   return work.filter(({ wheelPosition }) => wheels.includes(wheelPosition))
 }
 
 /** Nobody is kept from signing by a photo that can't be read: that is in the log. */
 async function readPhotos(jobId: string): Promise<Pick<JobSignOff, 'vehicleAfter' | 'driverId' | 'signOut'>> {
-  const others = await all(database.selectFrom('photos').select(['image', 'type']).where('jobid', '=', jobId)
-    .where('type', 'in', ['DriverId', 'SignOut']).orderBy('id'),
-  failure('GetAdditionalPhotos', 'Failed to read the closing photos', 203, 'job-signatures')).catch(() => [])
+  const others = await all(
+    database
+      .selectFrom('photos')
+      .select(['image', 'type'])
+      .where('jobid', '=', jobId)
+      .where('type', 'in', ['DriverId', 'SignOut'])
+      .orderBy('id'),
+    failure('GetAdditionalPhotos', 'Failed to read the closing photos', 203, 'job-signatures'),
+  ).catch(() => [])
   const after = await GetVehicleAfterPhotoDetailsByJob(jobId).catch(() => null)
   const only = (wanted: string) => {
     const photo = others.find(({ type }) => type === wanted)
     return photo ? { image: photo.image ?? '' } : null
   }
-  return { vehicleAfter: (after ?? []).map(({ image }) => ({ image: image ?? '' })), driverId: only('DriverId'), signOut: only('SignOut') }
+  return {
+    vehicleAfter: (after ?? []).map(({ image }) => ({ image: image ?? '' })),
+    driverId: only('DriverId'),
+    signOut: only('SignOut'),
+  }
 }
 
 export async function LoadSignatureData(jobId: string, settings: CompanySettings): Promise<JobSignOff> {
-  const job = await oneDecoded(database.selectFrom('jobs').select([
-    ...signOffColumns, 'location', 'drivername', 'drivernotavailable', 'authbyrole', 'drivertelephone', 'goodscertified', 'driversignatureimage',
-    'additionalEmailDestination', 'rates_LabourCharge',
-  ]).where('id', '=', jobId), failure('LoadSignatureData', 'Failed to read signature data', 203, 'job-signatures'))
+  const job = await oneDecoded(
+    database
+      .selectFrom('jobs')
+      .select([
+        ...signOffColumns,
+        'location',
+        'drivername',
+        'drivernotavailable',
+        'authbyrole',
+        'drivertelephone',
+        'goodscertified',
+        'driversignatureimage',
+        'additionalEmailDestination',
+        'rates_LabourCharge',
+      ])
+      .where('id', '=', jobId),
+    failure('LoadSignatureData', 'Failed to read signature data', 203, 'job-signatures'),
+  )
   if (!job) throw new Error(`Job ${jobId} is no longer on the device`)
   const hasPhotos = settings.AdditionalPhotosEnabled === true && job.rates_LabourCharge !== 'true'
   return {
@@ -83,7 +110,11 @@ export async function LoadSignatureData(jobId: string, settings: CompanySettings
 /** Marks all that is missing; gives whether nothing is. */
 export function FieldsEntered(form: JobSignOff, settings: CompanySettings): boolean {
   const areFilled = markEmpty(form, { location: form.location, driversname: form.driversname.trim() })
-  const isAddress = markAddress(form, 'additional_email', settings.EnableAdditionalEmailDestinations ? form.additional_email : '')
+  const isAddress = markAddress(
+    form,
+    'additional_email',
+    settings.EnableAdditionalEmailDestinations ? form.additional_email : '',
+  )
 
   const needsPhotos = form.hasPhotos && settings.AdditionalPhotosMandatory === true
   const there: Record<Lack, boolean> = {
@@ -100,22 +131,35 @@ export function FieldsEntered(form: JobSignOff, settings: CompanySettings): bool
 const unwritten = failure('SaveSignatureData', 'Failed to save signature data', 202, 'job-signatures')
 
 /** Of the photos only those of this visit: the server may have the others. */
-export const SaveSignatureData = (jobId: string, form: JobSignOff, on: Queries = database) => transaction(async tx => {
-  await changeJob(jobId, {
-    ...storedSignOff(form),
-    location: encodeText(form.location) || null,
-    drivernotavailable: flagOf(form.isDriverUnavailable),
-    drivername: encodeText(form.driversname),
-    drivertelephone: encodeText(form.driversnumber),
-    authbyrole: encodeText(form.authrole),
-    driversignatureimage: form.driverssig,
-    goodscertified: flagOf(form.isAccepted),
-    additionalEmailDestination: encodeText(form.additional_email),
-  }, unwritten, tx)
-  const taken = (photo: ClosingPhoto | null, type: string, comment: string) =>
-    photo?.source ? [{ image: photo.image, type, comment, imageSource: photo.source }] : []
-  await AddOrUpdateJobPhoto_MultipleDetails(jobId, form.vehicleAfter.flatMap(photo => taken(photo, 'VehicleAfter', 'Vehicle Image - Post Work')), tx)
-  for (const photo of [...taken(form.driverId, 'DriverId', 'Driver/Authoriser ID'), ...taken(form.signOut, 'SignOut', 'Finished at Site')]) {
-    await storeOnlyPhoto(jobId, photo, tx)
-  }
-}, on)
+export const SaveSignatureData = (jobId: string, form: JobSignOff, on: Queries = database) =>
+  transaction(async tx => {
+    await changeJob(
+      jobId,
+      {
+        ...storedSignOff(form),
+        location: encodeText(form.location) || null,
+        drivernotavailable: flagOf(form.isDriverUnavailable),
+        drivername: encodeText(form.driversname),
+        drivertelephone: encodeText(form.driversnumber),
+        authbyrole: encodeText(form.authrole),
+        driversignatureimage: form.driverssig,
+        goodscertified: flagOf(form.isAccepted),
+        additionalEmailDestination: encodeText(form.additional_email),
+      },
+      unwritten,
+      tx,
+    )
+    const taken = (photo: ClosingPhoto | null, type: string, comment: string) =>
+      photo?.source ? [{ image: photo.image, type, comment, imageSource: photo.source }] : []
+    await AddOrUpdateJobPhoto_MultipleDetails(
+      jobId,
+      form.vehicleAfter.flatMap(photo => taken(photo, 'VehicleAfter', 'Vehicle Image - Post Work')),
+      tx,
+    )
+    for (const photo of [
+      ...taken(form.driverId, 'DriverId', 'Driver/Authoriser ID'),
+      ...taken(form.signOut, 'SignOut', 'Finished at Site'),
+    ]) {
+      await storeOnlyPhoto(jobId, photo, tx)
+    }
+  }, on)

@@ -34,22 +34,40 @@ function timeText(time: number | null) {
 
 /** Paused on the device, or begun there and cut short. */
 async function LoadCachedJobs(): Promise<Entry[]> {
-  const jobs = await allDecoded(database.selectFrom('jobs')
-    .select(['id', 'companyjobid', 'jobtypeid', 'fleetid', 'vehiclevrm', 'lastmodifieddate']).where(isOnHold),
-  { ...failure('LoadCachedJobs', 'Failed to read jobs on hold', 203, 'jobsonhold'), alert: 'Failed to read locally cached job details' })
+  const jobs = await allDecoded(
+    database
+      .selectFrom('jobs')
+      .select(['id', 'companyjobid', 'jobtypeid', 'fleetid', 'vehiclevrm', 'lastmodifieddate'])
+      .where(isOnHold),
+    {
+      ...failure('LoadCachedJobs', 'Failed to read jobs on hold', 203, 'jobsonhold'),
+      alert: 'Failed to read locally cached job details',
+    },
+  )
   return (await GetFleetName_ForFleetId_Recursively(jobs)).map(job => ({
-    jobId: job.id, companyJobId: String(job.companyjobid ?? job.id), jobTypeId: job.jobtypeid!, fleetName: job.fullfleetname,
-    registration: job.vehiclevrm ?? '', lastSynced: timeText(job.lastmodifieddate),
+    jobId: job.id,
+    companyJobId: String(job.companyjobid ?? job.id),
+    jobTypeId: job.jobtypeid!,
+    fleetName: job.fullfleetname,
+    registration: job.vehiclevrm ?? '',
+    lastSynced: timeText(job.lastmodifieddate),
   }))
 }
 
 async function serversJobs(): Promise<Entry[] | null> {
   if (!(await isServerThere())) return null
   const jobs = await inPassing(LoadJobsOnHold())
-  return jobs && jobs.map(job => ({
-    jobId: String(job.jobId), companyJobId: String(job.companyJobId ?? job.jobId), jobTypeId: job.jobTypeId, fleetName: job.fleetName ?? '',
-    registration: job.vehicleVRM ?? '', lastSynced: timeText(serverTime(job.lastModifiedDate)),
-  }))
+  return (
+    jobs &&
+    jobs.map(job => ({
+      jobId: String(job.jobId),
+      companyJobId: String(job.companyJobId ?? job.jobId),
+      jobTypeId: job.jobTypeId,
+      fleetName: job.fleetName ?? '',
+      registration: job.vehicleVRM ?? '',
+      lastSynced: timeText(serverTime(job.lastModifiedDate)),
+    }))
+  )
 }
 
 /** The server's and then the device's own, without what has ended here and waits for upload. */
@@ -63,12 +81,24 @@ async function entries(): Promise<Entry[]> {
 }
 
 const individualInspections = async () =>
-  (await all(database.selectFrom('jobs').select('id').where('isIndividualAudit', '=', 'true').where('jobtypeid', '=', JobType.ScheduledWork),
-    failure('CheckJobIndividualInspection', 'Failed to get individual inspections', 205))).map(({ id }) => id)
+  (
+    await all(
+      database
+        .selectFrom('jobs')
+        .select('id')
+        .where('isIndividualAudit', '=', 'true')
+        .where('jobtypeid', '=', JobType.ScheduledWork),
+      failure('CheckJobIndividualInspection', 'Failed to get individual inspections', 205),
+    )
+  ).map(({ id }) => id)
 
 export async function PopulateJobsTable(): Promise<OnHoldJob[]> {
   const jobs = await entries()
   const types = await GetJobTypeDisplayName_All()
   const individual = await individualInspections()
-  return jobs.map(job => ({ ...job, type: types.get(job.jobTypeId) ?? '', isIndividualInspection: individual.includes(job.jobId) }))
+  return jobs.map(job => ({
+    ...job,
+    type: types.get(job.jobTypeId) ?? '',
+    isIndividualInspection: individual.includes(job.jobId),
+  }))
 }

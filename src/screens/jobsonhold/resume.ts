@@ -14,7 +14,9 @@ export type Resumption =
   /** The job is the current one, and is worked on there. */
   | { opens: ScreenName }
   /** What it is marked for on the device. */
-  | 'Rejection' | 'Completion' | 'Cancellation'
+  | 'Rejection'
+  | 'Completion'
+  | 'Cancellation'
   | Hindrance
 
 const ends: Record<number, Resumption> = {
@@ -46,7 +48,9 @@ export async function resumeJob(rowId: string, jobTypeId: number): Promise<Resum
   if ((await lacksPhotos(jobId)) && (await isServerThere())) await inPassing(SaveJobPhotosLocally(jobId))
   await markResumed(jobId)
   void logInfo({
-    file: 'jobsonhold', location: 'button_resume on click', description: `Resumed job ${jobId}`,
+    file: 'jobsonhold',
+    location: 'button_resume on click',
+    description: `Resumed job ${jobId}`,
     details: jobTypeId === JobType.SupplyOnly ? 'Supply only' : 'Scheduled work / Breakdown',
   })
   return { opens: openJob(jobId, jobTypeId) }

@@ -19,7 +19,10 @@ const [job, other] = ['50001', '50007']
 beforeEach(async () => {
   useBackOffice()
   const listed = { jobTypeId: 1, jobStatusId: 1, companyJobId: null, scheduledDate: null }
-  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [{ ...listed, jobId: Number(job) }, { ...listed, jobId: Number(other) }])
+  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [
+    { ...listed, jobId: Number(job) },
+    { ...listed, jobId: Number(other) },
+  ])
   await openScreen()
 })
 
@@ -28,7 +31,8 @@ async function openScreen() {
   await found('#table_jobstodo')
 }
 
-const shownJobs = () => [...document.querySelectorAll('.button_start')].map(({ id }) => id.replace('button_startjob_', ''))
+const shownJobs = () =>
+  [...document.querySelectorAll('.button_start')].map(({ id }) => id.replace('button_startjob_', ''))
 const isReady = (jobId: string) => !document.querySelector(`#button_startjob_${jobId}`)!.hasAttribute('disabled')
 
 async function acceptFirst() {
@@ -46,17 +50,25 @@ async function told() {
 
 test.each([
   [allocation, { body: false }, `This job (VantroID: ${job}) is no longer allocated to you.`, [other]],
-  ['/KorvelAPI/GetVehicleDetails', { body: null }, 'The vehicle associated with this job does not exist.', [job, other]],
-] as const)('an acceptance that fails at %s is told once, and the list can be used', async (path, answer, text, left) => {
-  await control('answers', { path, ...answer })
-  await acceptFirst()
-  expect(await told()).toMatchObject({ kind: 'alert', text })
-  prompts[0]!.answer(undefined as never)
-  expect(shownJobs()).toEqual(left)
-  expect(await rows('select id from jobs')).toEqual([])
-  await press('.button_details')
-  await found('#modal_details')
-})
+  [
+    '/KorvelAPI/GetVehicleDetails',
+    { body: null },
+    'The vehicle associated with this job does not exist.',
+    [job, other],
+  ],
+] as const)(
+  'an acceptance that fails at %s is told once, and the list can be used',
+  async (path, answer, text, left) => {
+    await control('answers', { path, ...answer })
+    await acceptFirst()
+    expect(await told()).toMatchObject({ kind: 'alert', text })
+    prompts[0]!.answer(undefined as never)
+    expect(shownJobs()).toEqual(left)
+    expect(await rows('select id from jobs')).toEqual([])
+    await press('.button_details')
+    await found('#modal_details')
+  },
+)
 
 test('an accepted job can be started; a second one is accepted while the server is silent on the first', async () => {
   await control('answers', { path: allocation, delay: 300, times: 1 })
@@ -66,7 +78,10 @@ test('an accepted job can be started; a second one is accepted while the server 
   await press('.button_details')
   await press('#button_details_acceptjob')
   await soon(() => expect([isReady(job), isReady(other)]).toEqual([true, true]))
-  expect(await rows('select id, status from jobs order by id')).toEqual([[job, 4], [other, 4]])
+  expect(await rows('select id, status from jobs order by id')).toEqual([
+    [job, 4],
+    [other, 4],
+  ])
 })
 
 test('what was typed for a status is there when the page comes back, until the dialog is closed', async () => {
@@ -92,7 +107,8 @@ test('the screen can be left while a job is accepted; who comes back can not rej
   await soon(() => expect(page.value.screen).toBe('home'))
   close()
   await openScreen()
-  const canBeOpened = () => [...document.querySelectorAll('.button_details')].map(button => !button.hasAttribute('disabled'))
+  const canBeOpened = () =>
+    [...document.querySelectorAll('.button_details')].map(button => !button.hasAttribute('disabled'))
   expect(canBeOpened()).toEqual([false, true])
   expect(await rows('select id from jobs')).toEqual([])
   await soon(async () => expect(await rows('select id, status from jobs')).toEqual([[job, 4]]))
@@ -110,7 +126,9 @@ test('what the server refuses to show is no longer on the list', async () => {
 test('Back gives up a start in front of the risk assessment, which keeps its answers', async () => {
   close()
   await rows(`insert into jobs (id, jobtypeid, status) values (?, 1, 4)`, job)
-  await rows(`insert into cache_riskassessmentquestions (questionId, questionContent, type) values (1, 'Soft ground?', 1)`)
+  await rows(
+    `insert into cache_riskassessmentquestions (questionId, questionContent, type) values (1, 'Soft ground?', 1)`,
+  )
   await rows('insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1)')
   session.set('KorvelCompanySettings', '{"RiskAssessmentEnabled":true}')
   await openScreen()
@@ -126,9 +144,13 @@ test('Back gives up a start in front of the risk assessment, which keeps its ans
 
 test('Refresh asks a server that has been silent, and shows a telephone text that can not be dialled', async () => {
   close()
-  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [{ jobId: Number(job), jobTypeId: 1, jobStatusId: 1, driverTelephone: 'see gate office' }])
+  await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [
+    { jobId: Number(job), jobTypeId: 1, jobStatusId: 1, driverTelephone: 'see gate office' },
+  ])
   // The last that the screen before has asked.
-  await soon(async () => expect((await asked()).some(({ path }) => path.endsWith('ReceivedByDevice_ForListOfJobs'))).toBe(true))
+  await soon(async () =>
+    expect((await asked()).some(({ path }) => path.endsWith('ReceivedByDevice_ForListOfJobs'))).toBe(true),
+  )
   await rows(`update settings set value = 'false' where id = 'backgroundupload'`)
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 5000, times: 1 })
   silence.lasts = true

@@ -1,5 +1,11 @@
 import { JobStatus, JobType } from '@/database/kinds'
-import { downloadFleetAndVehicle, downloadJob, hindranceOfAllocation, isHindrance, type Hindrance } from '@/jobs/download'
+import {
+  downloadFleetAndVehicle,
+  downloadJob,
+  hindranceOfAllocation,
+  isHindrance,
+  type Hindrance,
+} from '@/jobs/download'
 import { countsAsAccepted } from '@/jobs/lists'
 import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { markAccepted } from '@/jobs/steps'
@@ -37,7 +43,11 @@ async function refusalOfServer({ jobId, jobTypeId }: ServerJobRecord): Promise<A
 const underWay = new Set<string>()
 
 /** Asks before it takes a job of a fleet that is on stop. */
-export async function AcceptJob(jobId: string, settings: CompanySettings, isFleetWanted: () => Promise<boolean>): Promise<Acceptance> {
+export async function AcceptJob(
+  jobId: string,
+  settings: CompanySettings,
+  isFleetWanted: () => Promise<boolean>,
+): Promise<Acceptance> {
   if (underWay.has(jobId)) return 'underWay'
   underWay.add(jobId)
   try {
@@ -49,7 +59,8 @@ export async function AcceptJob(jobId: string, settings: CompanySettings, isFlee
     const job = await downloadJob(jobId)
     if (isHindrance(job)) return job
     if ((await IsFleetOnStop(job.fleetId)) && !(await isFleetWanted())) return 'declined'
-    const hindrance = (await downloadFleetAndVehicle(job)) ?? (usesLiveStock(settings) ? await refusalOfServer(job) : null)
+    const hindrance =
+      (await downloadFleetAndVehicle(job)) ?? (usesLiveStock(settings) ? await refusalOfServer(job) : null)
     if (hindrance) return hindrance
     await markAccepted(job, settings)
     return 'accepted'

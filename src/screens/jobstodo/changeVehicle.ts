@@ -27,7 +27,9 @@ export async function prepareVehicleChange(jobId: string): Promise<boolean> {
   const row = vehicle && (await GetVehicleDetailsById(vehicle.id ?? ''))
   if (!row) {
     void logInfo({
-      file: 'jobstodo', location: 'GetDetailsForVehicleChange', description: 'Unable to convert vehicle record to session storage variable.',
+      file: 'jobstodo',
+      location: 'GetDetailsForVehicleChange',
+      description: 'Unable to convert vehicle record to session storage variable.',
       details: `Time Stamp = ${localDateTimeText()}|   Details = Job ${jobId}, vehicle ${vehicle?.id}`,
     })
     return false

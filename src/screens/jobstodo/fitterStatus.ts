@@ -13,7 +13,12 @@ import { GetStatusUpdateReasons_Eta } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
 
 export type FitterStatusStage =
-  | 'AwaitingEta' | 'Travelling' | 'AwaitingSignInPhoto' | 'AwaitingExclusionZonePhoto' | 'AwaitingPpePhoto' | 'AwaitingCompletionEstimate'
+  | 'AwaitingEta'
+  | 'Travelling'
+  | 'AwaitingSignInPhoto'
+  | 'AwaitingExclusionZonePhoto'
+  | 'AwaitingPpePhoto'
+  | 'AwaitingCompletionEstimate'
   | 'ReadyToStart'
 
 /** One of each kind. The last is optional. */
@@ -41,7 +46,10 @@ export interface FitterStatus {
 type Known = Omit<FitterStatus, 'stage'>
 
 /** The first step that is missing, whatever comes later. */
-function stageOf({ eta, arrivalComment, estimate, photos }: Known, { AdditionalPhotosEnabled }: CompanySettings): FitterStatusStage {
+function stageOf(
+  { eta, arrivalComment, estimate, photos }: Known,
+  { AdditionalPhotosEnabled }: CompanySettings,
+): FitterStatusStage {
   if (!eta) return 'AwaitingEta'
   if (arrivalComment === null) return 'Travelling'
   if (AdditionalPhotosEnabled && !photos.signIn) return 'AwaitingSignInPhoto'
@@ -54,18 +62,39 @@ function stageOf({ eta, arrivalComment, estimate, photos }: Known, { AdditionalP
 function siteOf(stored: string | null | undefined) {
   const text = stored ?? ''
   const end = text.indexOf('. ')
-  return end < 0 ? { siteCondition: text, siteComments: '' } : { siteCondition: text.slice(0, end), siteComments: text.slice(end + 2) }
+  return end < 0
+    ? { siteCondition: text, siteComments: '' }
+    : { siteCondition: text.slice(0, end), siteComments: text.slice(end + 2) }
 }
 
 const reportsOf = (jobId: string) =>
-  allDecoded(database.selectFrom('cache_statusupdates').select(['statusId', 'eta', 'comments', 'sitecondition']).where('jobId', '=', jobId).orderBy('id'),
-    failure('LoadFitterStatusModal', `Failed to find status updates for job ${jobId}`, 203, 'jobstodo'))
+  allDecoded(
+    database
+      .selectFrom('cache_statusupdates')
+      .select(['statusId', 'eta', 'comments', 'sitecondition'])
+      .where('jobId', '=', jobId)
+      .orderBy('id'),
+    failure('LoadFitterStatusModal', `Failed to find status updates for job ${jobId}`, 203, 'jobstodo'),
+  )
 
 async function photosOf(jobId: string): Promise<FitterStatus['photos']> {
   const kinds = Object.entries(photoKinds)
-  const photos = await all(database.selectFrom('photos').select(['type', 'image']).where('jobid', '=', jobId)
-    .where('type', 'in', kinds.map(([, { type }]) => type)).orderBy('id'), failure('LoadFitterStatusModal', 'Unable to find photo details', 201, 'jobstodo'))
-  return Object.fromEntries(kinds.map(([kind, { type }]) => [kind, photos.find(photo => photo.type === type)?.image ?? null])) as FitterStatus['photos']
+  const photos = await all(
+    database
+      .selectFrom('photos')
+      .select(['type', 'image'])
+      .where('jobid', '=', jobId)
+      .where(
+        'type',
+        'in',
+        kinds.map(([, { type }]) => type),
+      )
+      .orderBy('id'),
+    failure('LoadFitterStatusModal', 'Unable to find photo details', 201, 'jobstodo'),
+  )
+  return Object.fromEntries(
+    kinds.map(([kind, { type }]) => [kind, photos.find(photo => photo.type === type)?.image ?? null]),
+  ) as FitterStatus['photos']
 }
 
 /** From what is stored: the fitter can leave at any step. Read again after each report and photo. */
@@ -77,7 +106,9 @@ export async function readFitterStatus(jobId: string, settings: CompanySettings)
   const known = {
     eta: told(JobStatus.EtaToSite).at(-1)?.eta?.split('.')[0] ?? '',
     arrivalComment: arrival ? (arrival.comments ?? '') : null,
-    estimate: estimate ? { time: estimate.eta ?? '', comments: estimate.comments ?? '', ...siteOf(estimate.sitecondition) } : null,
+    estimate: estimate
+      ? { time: estimate.eta ?? '', comments: estimate.comments ?? '', ...siteOf(estimate.sitecondition) }
+      : null,
     photos: await photosOf(jobId),
   }
   return { ...known, stage: stageOf(known, settings) }
@@ -98,7 +129,8 @@ export function faultOf(time: string): TimeFault | null {
   return Number.isNaN(read) ? 'invalid' : read > Date.now() ? null : 'earlier'
 }
 
-export const SendFirstEta = (jobId: string, time: string) => CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, { eta: time })
+export const SendFirstEta = (jobId: string, time: string) =>
+  CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, { eta: time })
 
 /** A later one says why. */
 export const SendChangedEta = (jobId: string, time: string, reasonId: number, comments: string) =>
@@ -125,7 +157,10 @@ export function faultOfEstimate({ time, siteCondition }: Estimate): TimeFault | 
  * Stores the estimate with the condition of the site. A job that the device does not hold is fetched for it; where that can't be, it takes
  * the condition when it comes. Gives whether the job's vehicle is missing.
  */
-export async function SendStatus_EstimatedCompletion(jobId: string, { time, comments, siteCondition, siteComments }: Estimate): Promise<'noVehicle' | null> {
+export async function SendStatus_EstimatedCompletion(
+  jobId: string,
+  { time, comments, siteCondition, siteComments }: Estimate,
+): Promise<'noVehicle' | null> {
   const job = (await CheckIfJobExists(jobId)) ? null : await downloadJob(jobId)
   const hindrance = job && (isHindrance(job) ? job : await downloadFleetAndVehicle(job))
   const site = `${siteCondition}. ${siteComments}`
@@ -138,4 +173,5 @@ export async function SendStatus_EstimatedCompletion(jobId: string, { time, comm
 }
 
 /** At once, in place of the job's photo of that kind. */
-export const storeStatusPhoto = (jobId: string, kind: PhotoKind, image: string) => storeOnlyPhoto(jobId, { ...photoKinds[kind], image })
+export const storeStatusPhoto = (jobId: string, kind: PhotoKind, image: string) =>
+  storeOnlyPhoto(jobId, { ...photoKinds[kind], image })

@@ -19,8 +19,19 @@ beforeEach(async () => {
 })
 
 const job = (jobId: number, jobStatusId = 1, over: object = {}) => ({
-  jobId, jobStatusId, jobTypeId: 1, companyJobId: null, vehicleId: 1, location: null, driverName: null, driverTelephone: null, additionalDetails: null,
-  scheduledDate: null, vehicleAvailableStart: null, vehicleAvailableEnd: null, ...over,
+  jobId,
+  jobStatusId,
+  jobTypeId: 1,
+  companyJobId: null,
+  vehicleId: 1,
+  location: null,
+  driverName: null,
+  driverTelephone: null,
+  additionalDetails: null,
+  scheduledDate: null,
+  vehicleAvailableStart: null,
+  vehicleAvailableEnd: null,
+  ...over,
 })
 const held = (id: string, status: number | null, jobtypeid: number | null, begun: string | null = null) =>
   rows('insert into jobs (id, status, jobtypeid, begun) values (?, ?, ?, ?)', id, status, jobtypeid, begun)
@@ -30,8 +41,20 @@ const marks = async () => {
   return [jobs.map(({ jobId, isAccepted }) => (isAccepted ? `${jobId}+` : jobId)).join(' '), acceptedJobs.join(' ')]
 }
 
-test('the server\'s list shows what is accepted, and not what has gone on here', async () => {
-  await answers(list, [job(1), job(2), job(3, 4), job(4, 26), job(5, 4), job(6), job(7), job(8), job(9, 4), job(10, 4), job(11, 4)])
+test("the server's list shows what is accepted, and not what has gone on here", async () => {
+  await answers(list, [
+    job(1),
+    job(2),
+    job(3, 4),
+    job(4, 26),
+    job(5, 4),
+    job(6),
+    job(7),
+    job(8),
+    job(9, 4),
+    job(10, 4),
+    job(11, 4),
+  ])
   await held('2', 4, 1)
   await held('20', 24, 1)
   await held('5', 9, 1)
@@ -58,9 +81,16 @@ test('an accepted audit of which the server has yet to hear stays accepted', asy
   expect(await rows('select id from jobs')).toEqual([['1']])
 })
 
-test('accepted audits that are no longer the fitter\'s go, with their work; all else stays', async () => {
+test("accepted audits that are no longer the fitter's go, with their work; all else stays", async () => {
   await answers(list, [job(1, 4, { jobTypeId: 4 }), job(2, 1, { jobTypeId: 5 })])
-  for (const [id, type] of [['1', 4], ['2', 5], ['3', null], ['4', 1], ['5', 6]] as const) await held(id, 4, type)
+  for (const [id, type] of [
+    ['1', 4],
+    ['2', 5],
+    ['3', null],
+    ['4', 1],
+    ['5', 6],
+  ] as const)
+    await held(id, 4, type)
   await held('6', 4, 4, 'true')
   await held('7', 9, 4)
   await rows(`insert into workitems (jobid) values ('2'), ('4')`)
@@ -78,7 +108,11 @@ test('an audit that is accepted while the server makes its list stays', async ()
   expect(await rows('select id from jobs')).toEqual([['1']])
 })
 
-test.each([[heartbeat, 0], [list, 500], [list, 0]])('where %s answers %i the device\'s own jobs are shown, and none is deleted', async (path, status) => {
+test.each([
+  [heartbeat, 0],
+  [list, 500],
+  [list, 0],
+])("where %s answers %i the device's own jobs are shown, and none is deleted", async (path, status) => {
   await control('answers', { path, status })
   await held('1', 4, 4)
   await held('2', 23, 1)
@@ -91,24 +125,63 @@ test.each([[heartbeat, 0], [list, 500], [list, 0]])('where %s answers %i the dev
 test('a row is ready to be shown, online and offline with the same time', async () => {
   await answers(list, [
     job(1, 4, {
-      companyJobId: 77, location: "Dock 4\r\nO'Hara's", driverName: 'Lee', driverTelephone: '01632 960777', additionalDetails: 'Call',
-      scheduledDate: '2026-12-23T08:30:00', vehicleAvailableStart: '2026-12-23T07:00:00', vehicleAvailableEnd: '2026-12-23T18:30:00',
+      companyJobId: 77,
+      location: "Dock 4\r\nO'Hara's",
+      driverName: 'Lee',
+      driverTelephone: '01632 960777',
+      additionalDetails: 'Call',
+      scheduledDate: '2026-12-23T08:30:00',
+      vehicleAvailableStart: '2026-12-23T07:00:00',
+      vehicleAvailableEnd: '2026-12-23T18:30:00',
     }),
-    job(2, 1, { jobTypeId: 44, scheduledDate: '0001-01-01T00:00:00', vehicleAvailableStart: '2026-12-23T07:00:00', vehicleAvailableEnd: '2026-12-23T07:00:00' }),
+    job(2, 1, {
+      jobTypeId: 44,
+      scheduledDate: '0001-01-01T00:00:00',
+      vehicleAvailableStart: '2026-12-23T07:00:00',
+      vehicleAvailableEnd: '2026-12-23T07:00:00',
+    }),
   ])
   await rows(`insert into cache_statusupdates (jobId, statusId) values ('1', 25), ('2', 24)`)
   const [first, second] = (await PopulateToDoList()).jobs
   const shown = {
-    jobId: '1', companyJobId: '77', jobTypeId: 1, type: 'Breakdown', location: "Dock 4\r\nO'Hara's", contact: 'Lee', phone: '01632 960777',
-    dials: '+441632960777', scheduled: '2026/12/23 03:30', available: '(07:00 - 18:30)', details: 'Call', isAccepted: true, hasEstimate: true,
+    jobId: '1',
+    companyJobId: '77',
+    jobTypeId: 1,
+    type: 'Breakdown',
+    location: "Dock 4\r\nO'Hara's",
+    contact: 'Lee',
+    phone: '01632 960777',
+    dials: '+441632960777',
+    scheduled: '2026/12/23 03:30',
+    available: '(07:00 - 18:30)',
+    details: 'Call',
+    isAccepted: true,
+    hasEstimate: true,
   }
   expect(first).toEqual(shown)
-  expect(second).toMatchObject({ companyJobId: '2', type: '', scheduled: 'Not Specified', available: '', dials: '', hasEstimate: false })
-  expect([{}, { AdditionalStatusUpdates: true }].map(settings => [canStart(first!, settings), canStart({ ...first!, hasEstimate: false }, settings)]))
-    .toEqual([[true, true], [true, false]])
+  expect(second).toMatchObject({
+    companyJobId: '2',
+    type: '',
+    scheduled: 'Not Specified',
+    available: '',
+    dials: '',
+    hasEstimate: false,
+  })
+  expect(
+    [{}, { AdditionalStatusUpdates: true }].map(settings => [
+      canStart(first!, settings),
+      canStart({ ...first!, hasEstimate: false }, settings),
+    ]),
+  ).toEqual([
+    [true, true],
+    [true, false],
+  ])
 
-  await rows(`insert into jobs (id, companyjobid, status, jobtypeid, location, drivername, drivertelephone, additionaldetails, scheduleddate) values
-    ('1', 77, 4, 1, 'Dock 4\r\nO%27Hara%27s', 'Lee', '01632 960777', 'Call', ?)`, Date.UTC(2026, 11, 23, 8, 30))
+  await rows(
+    `insert into jobs (id, companyjobid, status, jobtypeid, location, drivername, drivertelephone, additionaldetails, scheduleddate) values
+    ('1', 77, 4, 1, 'Dock 4\r\nO%27Hara%27s', 'Lee', '01632 960777', 'Call', ?)`,
+    Date.UTC(2026, 11, 23, 8, 30),
+  )
   await control('answers', { path: heartbeat, status: 0 })
   expect((await PopulateToDoList()).jobs).toEqual([{ ...shown, available: '' }])
 })
@@ -121,13 +194,25 @@ test('accepted jobs that can not be read are told', async () => {
 })
 
 test.each([
-  ['+49 30 1234', '+49301234'], ['0049 30 1234', '+49301234'], ['(01632) 960-777', '+441632960777'], ['7123 456', '+447123456'], ['', ''], ['none', ''],
+  ['+49 30 1234', '+49301234'],
+  ['0049 30 1234', '+49301234'],
+  ['(01632) 960-777', '+441632960777'],
+  ['7123 456', '+447123456'],
+  ['', ''],
+  ['none', ''],
 ])('the number %j dials %j', (phone, dials) => expect(PreparePhoneNumber(phone)).toBe(dials))
 
 test.each([
   [received, 200, []],
   [received, 500, []],
-  [heartbeat, 0, [[1, 5], [2, null]]],
+  [
+    heartbeat,
+    0,
+    [
+      [1, 5],
+      [2, null],
+    ],
+  ],
 ])('where %s answers %i, what waits of the jobs received is %j', async (path, status, waiting) => {
   if (path === heartbeat) await rows('insert into pending_recievedbytablet values (1, 5)')
   await control('answers', { path, status })

@@ -62,8 +62,17 @@ function availability({ vehicleAvailableStart, vehicleAvailableEnd }: Listed) {
 }
 
 const jobsWithEstimate = async () =>
-  (await all(database.selectFrom('cache_statusupdates').select('jobId').where('statusId', '=', JobStatus.EstimatedCompletion),
-    failure('FindExistingEstimatedCompletionStatus', 'Failed to find estimated completion status updates', 203, 'jobstodo'))).map(({ jobId }) => jobId)
+  (
+    await all(
+      database.selectFrom('cache_statusupdates').select('jobId').where('statusId', '=', JobStatus.EstimatedCompletion),
+      failure(
+        'FindExistingEstimatedCompletionStatus',
+        'Failed to find estimated completion status updates',
+        203,
+        'jobstodo',
+      ),
+    )
+  ).map(({ jobId }) => jobId)
 
 async function rowsOf(listed: readonly Listed[], acceptedJobs: readonly string[]): Promise<ToDoJob[]> {
   const types = await GetJobTypeDisplayName_All()
@@ -90,25 +99,51 @@ async function rowsOf(listed: readonly Listed[], acceptedJobs: readonly string[]
 
 /** What the device holds: every accepted job, of any type. */
 async function offlineList(): Promise<ToDoList> {
-  const jobs = await allDecoded(database.selectFrom('jobs')
-    .select(['id', 'companyjobid', 'jobtypeid', 'location', 'drivername', 'drivertelephone', 'additionaldetails', 'scheduleddate']).where(isToDo),
-  { ...failure('PopulateToDoList', 'Failed to read accepted job details', 203, 'jobstodo'), alert: 'Failed to read accepted job details from database' })
+  const jobs = await allDecoded(
+    database
+      .selectFrom('jobs')
+      .select([
+        'id',
+        'companyjobid',
+        'jobtypeid',
+        'location',
+        'drivername',
+        'drivertelephone',
+        'additionaldetails',
+        'scheduleddate',
+      ])
+      .where(isToDo),
+    {
+      ...failure('PopulateToDoList', 'Failed to read accepted job details', 203, 'jobstodo'),
+      alert: 'Failed to read accepted job details from database',
+    },
+  )
   const acceptedJobs = jobs.map(({ id }) => id)
   const listed = jobs.map(job => ({
-    jobId: job.id, companyJobId: job.companyjobid, jobTypeId: job.jobtypeid!, location: job.location, driverName: job.drivername,
-    driverTelephone: job.drivertelephone, additionalDetails: job.additionaldetails, scheduled: job.scheduleddate,
-    vehicleAvailableStart: null, vehicleAvailableEnd: null,
+    jobId: job.id,
+    companyJobId: job.companyjobid,
+    jobTypeId: job.jobtypeid!,
+    location: job.location,
+    driverName: job.drivername,
+    driverTelephone: job.drivertelephone,
+    additionalDetails: job.additionaldetails,
+    scheduled: job.scheduleddate,
+    vehicleAvailableStart: null,
+    vehicleAvailableEnd: null,
   }))
   return { jobs: await rowsOf(listed, acceptedJobs), acceptedJobs, isOnline: false }
 }
 
 const heldJobs = () =>
-  all(database.selectFrom('jobs').select(['id', 'status', 'jobtypeid', isToDo.as('isToDo'), isCutShort.as('isCutShort')]),
-    failure('PopulateToDoList', 'Failed to read the jobs held', 203, 'jobstodo'))
+  all(
+    database.selectFrom('jobs').select(['id', 'status', 'jobtypeid', isToDo.as('isToDo'), isCutShort.as('isCutShort')]),
+    failure('PopulateToDoList', 'Failed to read the jobs held', 203, 'jobstodo'),
+  )
 
 type Held = Awaited<ReturnType<typeof heldJobs>>[number]
 
-const isOfAudit = ({ jobtypeid }: Held) => jobtypeid === null || jobtypeid === JobType.FleetAudit || jobtypeid === JobType.FleetInspection
+const isOfAudit = ({ jobtypeid }: Held) =>
+  jobtypeid === null || jobtypeid === JobType.FleetAudit || jobtypeid === JobType.FleetInspection
 
 const left = [JobStatus.Paused, JobStatus.Sent] as const
 /** The server has yet to hear of it. */
@@ -121,8 +156,13 @@ const isInHand = ({ status, jobtypeid, isCutShort }: Held) =>
   isCutShort || among(ended, status) || (among(left, status) && among(ordinary, jobtypeid))
 
 /** Audits and inspections that the fitter had accepted before the server was asked, and that are no longer his. */
-async function CheckForRecalledJobs(held: readonly Held[], acceptedBefore: readonly string[], acceptedJobs: readonly string[]) {
-  const recalled = held.filter(job => job.status === JobStatus.Accepted && !job.isCutShort)
+async function CheckForRecalledJobs(
+  held: readonly Held[],
+  acceptedBefore: readonly string[],
+  acceptedJobs: readonly string[],
+) {
+  const recalled = held
+    .filter(job => job.status === JobStatus.Accepted && !job.isCutShort)
     .filter(({ id }) => acceptedBefore.includes(id) && !acceptedJobs.includes(id))
   if (!recalled.length) return
   await transaction(async tx => {
@@ -137,16 +177,24 @@ const knownJobs = async () => ({
   rejected: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected),
 })
 
-async function onlineList(available: readonly AvailableJobRecord[], before: Awaited<ReturnType<typeof knownJobs>>): Promise<ToDoList> {
-  const acceptedOnServer = available.filter(({ jobStatusId }) => countsAsAccepted(jobStatusId)).map(({ jobId }) => String(jobId))
+async function onlineList(
+  available: readonly AvailableJobRecord[],
+  before: Awaited<ReturnType<typeof knownJobs>>,
+): Promise<ToDoList> {
+  const acceptedOnServer = available
+    .filter(({ jobStatusId }) => countsAsAccepted(jobStatusId))
+    .map(({ jobId }) => String(jobId))
   const held = await heldJobs()
-  const acceptedHere = held.filter(job => job.isToDo && (!isOfAudit(job) || before.accepted.includes(job.id))).map(({ id }) => id)
+  const acceptedHere = held
+    .filter(job => job.isToDo && (!isOfAudit(job) || before.accepted.includes(job.id)))
+    .map(({ id }) => id)
   const hidden = [...before.rejected, ...held.filter(isInHand).map(({ id }) => id)]
   // The warehouse has said that it is not his. The server gives it to him all the same: he can accept it again.
   const refused = held.filter(({ status }) => status === JobStatus.Rejected).map(({ id }) => id)
   const acceptedJobs = [...new Set([...acceptedHere, ...acceptedOnServer])].filter(id => !refused.includes(id))
   await CheckForRecalledJobs(held, before.held, acceptedJobs)
-  const listed = available.filter(({ jobId }) => !hidden.includes(String(jobId)))
+  const listed = available
+    .filter(({ jobId }) => !hidden.includes(String(jobId)))
     .map(job => ({ ...job, jobId: String(job.jobId), scheduled: serverTime(job.scheduledDate) }))
   return { jobs: await rowsOf(listed, acceptedJobs), acceptedJobs, isOnline: true }
 }

@@ -13,6 +13,14 @@ export async function ConfirmRecievedJobs(recievedJobs: readonly string[]) {
     return
   }
   const recieveddate = Date.now()
-  await run(database.insertInto('pending_recievedbytablet').orIgnore().values(recievedJobs.map(id => ({ jobid: Number(id), recieveddate }))),
-    { ...failure('ConfirmRecievedJobs', 'Failed to save list of recieved job Ids', 201, 'jobstodo'), alert: 'Failed to store recieved recieved jobs' })
+  await run(
+    database
+      .insertInto('pending_recievedbytablet')
+      .orIgnore()
+      .values(recievedJobs.map(id => ({ jobid: Number(id), recieveddate }))),
+    {
+      ...failure('ConfirmRecievedJobs', 'Failed to save list of recieved job Ids', 201, 'jobstodo'),
+      alert: 'Failed to store recieved recieved jobs',
+    },
+  )
 }

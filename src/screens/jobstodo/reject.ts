@@ -32,7 +32,13 @@ async function isAllocated(jobId: string): Promise<boolean | null> {
 async function tellServer(jobId: string, { comments, reasonId }: Rejection) {
   try {
     await PushStatusUpdate({
-      jobId, statusId: JobStatus.Rejected, comments: encodeText(comments), depotId: 0, createdDate: Date.now(), reasonId, rejectionTypeId: reasonId,
+      jobId,
+      statusId: JobStatus.Rejected,
+      comments: encodeText(comments),
+      depotId: 0,
+      createdDate: Date.now(),
+      reasonId,
+      rejectionTypeId: reasonId,
     })
   } catch (error) {
     if (error instanceof CallFailed) throw told(`Failed to reject job. Error ${error.status}`, error)
@@ -47,7 +53,12 @@ const leave = (jobId: string, inBulk: boolean, work: Parameters<typeof transacti
     if (inBulk) await DeleteRequestByJobId(jobId, tx)
   })
 
-export async function RejectJob(jobId: string, rejection: Rejection, settings: CompanySettings, inBulk = false): Promise<Outcome> {
+export async function RejectJob(
+  jobId: string,
+  rejection: Rejection,
+  settings: CompanySettings,
+  inBulk = false,
+): Promise<Outcome> {
   if (!usesLiveStock(settings)) {
     await markJobRejected(jobId, rejection, settings)
     return 'rejected'
@@ -69,7 +80,11 @@ export async function RejectJob(jobId: string, rejection: Rejection, settings: C
 const bulkRejection: Rejection = { comments: 'Bulk job rejection from fitter', reasonId: 6 }
 
 /** Nobody asks why. What fails for one job does not stop the next; where the connection goes, the rest stay as they are. */
-export async function RejectJobs(jobIds: readonly string[], settings: CompanySettings, isGone: (jobId: string) => void): Promise<Outcome> {
+export async function RejectJobs(
+  jobIds: readonly string[],
+  settings: CompanySettings,
+  isGone: (jobId: string) => void,
+): Promise<Outcome> {
   const failures: unknown[] = []
   for (const jobId of jobIds) {
     try {

@@ -23,16 +23,22 @@ export type Start =
 const isSupply = (jobTypeId: number) => jobTypeId === JobType.SupplyOnly
 
 function tell(jobId: string, jobTypeId: number, job: ServerJobRecord | null) {
-  const type = isSupply(jobTypeId) ? '|   Job Type = Supply only|   Details = ' : '|    Job Type = Scheduled Work / Breakdown|    Details = '
+  const type = isSupply(jobTypeId)
+    ? '|   Job Type = Supply only|   Details = '
+    : '|    Job Type = Scheduled Work / Breakdown|    Details = '
   void logInfo({
-    file: 'jobstodo', location: 'button_start on click', description: `Started job ${jobId}`,
+    file: 'jobstodo',
+    location: 'button_start on click',
+    description: `Started job ${jobId}`,
     details: `Time stamp = ${localDateTimeText()}${type}${JSON.stringify(job)}`,
   })
 }
 
 /** What the device holds starts without a connection. `assessRisks` gives null where work must not start. */
 export async function startJob(
-  jobId: string, jobTypeId: number, assessRisks: (jobTypeId: number, jobId: string) => Promise<RiskAnswers | null>,
+  jobId: string,
+  jobTypeId: number,
+  assessRisks: (jobTypeId: number, jobId: string) => Promise<RiskAnswers | null>,
 ): Promise<Start> {
   const taken = await hindranceOfAllocation(jobId)
   if (taken) return taken

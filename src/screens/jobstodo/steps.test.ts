@@ -31,7 +31,10 @@ test('an accepted job is on the device; a second tap or visit does not accept it
 
 test('with live stock the server agrees first', async () => {
   expect(await AcceptJob(breakdown, live, yes)).toBe('accepted')
-  expect((await asked()).at(-1)).toMatchObject({ path: push, body: { jobId: breakdown, statusId: '4', comments: '', depotId: '0' } })
+  expect((await asked()).at(-1)).toMatchObject({
+    path: push,
+    body: { jobId: breakdown, statusId: '4', comments: '', depotId: '0' },
+  })
   expect([await jobs(), await queued()]).toEqual([[`${breakdown}:4`], ['LiveStockTransaction']])
 })
 
@@ -45,11 +48,14 @@ test.each([
   [supply, live, push, { status: 409 }, 'waitsForQueue'],
   [breakdown, live, push, { status: 409 }, 'notAccepted'],
   [supply, live, push, { status: 500 }, 'notAccepted'],
-] as const)('job %s with %j is not accepted where %s answers %j: %s', async (jobId, settings, path, answer, outcome) => {
-  await order(path, answer)
-  expect(await AcceptJob(jobId, settings, yes)).toBe(outcome)
-  expect([await jobs(), await queued(), told()]).toEqual([[], [], []])
-})
+] as const)(
+  'job %s with %j is not accepted where %s answers %j: %s',
+  async (jobId, settings, path, answer, outcome) => {
+    await order(path, answer)
+    expect(await AcceptJob(jobId, settings, yes)).toBe(outcome)
+    expect([await jobs(), await queued(), told()]).toEqual([[], [], []])
+  },
+)
 
 test('where the fleet is on stop the fitter is asked, as far as the device knows', async () => {
   const wanted = vi.fn(async () => false)
@@ -64,18 +70,23 @@ test('a job that the device holds starts without a connection, with the form too
   await rows(`insert into jobs (id, status) values (?, 4)`, breakdown)
   await order(heartbeat, { status: 0 })
   await order(details, { status: 0 })
-  const assess = vi.fn(async () => [{ questionId: 3, questionType: 1 as const, questionIsParent: true, isYesSelected: true }])
+  const assess = vi.fn(async () => [
+    { questionId: 3, questionType: 1 as const, questionIsParent: true, isYesSelected: true },
+  ])
   expect(await startJob(breakdown, 1, assess)).toEqual({ opens: 'job-main' })
   expect(assess).toHaveBeenCalledWith(1, breakdown)
   expect([session.get('currentjobid'), session.get('job_current_type')]).toEqual([breakdown, '1'])
   expect(await queued()).toEqual(['riskAssessmentAnswers', 'status'])
 })
 
-test('what the warehouse has refused meanwhile is accepted again, or started: then it is the fitter\'s', async () => {
+test("what the warehouse has refused meanwhile is accepted again, or started: then it is the fitter's", async () => {
   await AcceptJob(breakdown, live, yes)
   await rows('update jobs set status = 6')
-  expect([await AcceptJob(breakdown, live, yes), await jobs(), await queued()])
-    .toEqual(['accepted', [`${breakdown}:4`], ['LiveStockTransaction', 'LiveStockTransaction']])
+  expect([await AcceptJob(breakdown, live, yes), await jobs(), await queued()]).toEqual([
+    'accepted',
+    [`${breakdown}:4`],
+    ['LiveStockTransaction', 'LiveStockTransaction'],
+  ])
   await rows('update jobs set status = 6')
   await startJob(breakdown, 1, async () => [])
   expect([await isCurrentJobRejected(), await rows('select status, begun from jobs')]).toEqual([false, [[4, 'true']]])
@@ -84,7 +95,9 @@ test('what the warehouse has refused meanwhile is accepted again, or started: th
 test('any other is fetched first', async () => {
   expect(await startJob(breakdown, 1, async () => [])).toEqual({ opens: 'job-main' })
   expect([await jobs(), await queued()]).toEqual([[`${breakdown}:1`], ['status']])
-  await vi.waitFor(async () => expect(await rows(`select count(*) from log where description = 'Started job ${breakdown}'`)).toEqual([[1]]))
+  await vi.waitFor(async () =>
+    expect(await rows(`select count(*) from log where description = 'Started job ${breakdown}'`)).toEqual([[1]]),
+  )
 })
 
 test.each([
@@ -97,7 +110,9 @@ test.each([
   if (path) await order(path, answer)
   await rows(`insert into cache_statusupdates (jobId, statusId) values (?, 25)`, breakdown)
   expect(await startJob(breakdown, 1, async () => null)).toBe(outcome)
-  expect([await queued(), session.get('currentjobid'), await rows('select statusId from cache_statusupdates')]).toEqual([[], null, [[25]]])
+  expect([await queued(), session.get('currentjobid'), await rows('select statusId from cache_statusupdates')]).toEqual(
+    [[], null, [[25]]],
+  )
 })
 
 const why = { comments: "can't", reasonId: 2 }
@@ -111,7 +126,7 @@ async function heldWithStock() {
 test.each([
   ['without live stock the queue tells', {}, '', {}, 'rejected', [], ['LiveStockTransaction', 'status'], []],
   ['the server is told first', live, '', {}, 'rejected', [], ['LiveStockTransaction', 'LiveStockTransaction'], []],
-  ['no longer the fitter\'s', live, allocation, { body: false }, 'rejected', [], ['LiveStockTransaction'], []],
+  ["no longer the fitter's", live, allocation, { body: false }, 'rejected', [], ['LiveStockTransaction'], []],
   ['no connection', live, heartbeat, { status: 0 }, 'noConnection', [`${breakdown}:4`], [], []],
   ['a check that fails', live, allocation, { status: 500 }, 'noConnection', [`${breakdown}:4`], [], []],
   ['a refusal', live, push, { status: 500 }, null, [`${breakdown}:4`], [], ['Failed to reject job. Error 500']],

@@ -12,7 +12,8 @@ export const jobsToDoTexts = {
     'page_content.button_jobdetails': 'Details',
     'page_content.button_startjob': 'Start',
     'page_content.warning_jobnolongerallocated': 'This job (VantroID: ${jobId}) is no longer allocated to you.',
-    'page_content.warning_unabletodownloadjobdetails': 'Unable to download job details at this time - please try again later...',
+    'page_content.warning_unabletodownloadjobdetails':
+      'Unable to download job details at this time - please try again later...',
     'page_content.warning_vehicledoesnotexist': 'The vehicle associated with this job does not exist.',
     'page_content.button_acceptselected': 'Accept all selected',
     'page_content.button_rejectselected': 'Reject all selected',

@@ -23,13 +23,24 @@ export interface ChosenVehicle {
   fleetNumber: string | null
 }
 
-export const chooseFound = ({ id, fleetid, fullfleetname, vrm, fleetnumber }: FoundVehicle): ChosenVehicle =>
-  ({ is: id, fleetId: wholeNumber(fleetid), fleetName: fullfleetname, vrm, fleetNumber: fleetnumber })
+export const chooseFound = ({ id, fleetid, fullfleetname, vrm, fleetnumber }: FoundVehicle): ChosenVehicle => ({
+  is: id,
+  fleetId: wholeNumber(fleetid),
+  fleetName: fullfleetname,
+  vrm,
+  fleetNumber: fleetnumber,
+})
 
 /** Where the server knows such a vehicle of the fleet, it is that one. */
 export async function chooseEntered(entry: VehicleEntry, fleet: Choice): Promise<ChosenVehicle> {
   const { vrm, fleetNumber } = entry
-  return { is: (await CheckIfVehicleExists(entry, fleet.value, 'newjob')) ?? entry, fleetId: Number(fleet.value), fleetName: fleet.text, vrm, fleetNumber }
+  return {
+    is: (await CheckIfVehicleExists(entry, fleet.value, 'newjob')) ?? entry,
+    fleetId: Number(fleet.value),
+    fleetName: fleet.text,
+    vrm,
+    fleetNumber,
+  }
 }
 
 async function storeEntered(entry: VehicleEntry, fleetId: number | null, tx: Queries) {
@@ -55,16 +66,31 @@ interface Start {
 }
 
 /** Makes the job, and its vehicle where that is new, and makes it the current one. Gives the screen on which it is worked on. */
-export async function ProcessStart({ jobTypeId, location, vehicle: { is, fleetId }, vehicleType, answers }: Start): Promise<ScreenName> {
+export async function ProcessStart({
+  jobTypeId,
+  location,
+  vehicle: { is, fleetId },
+  vehicleType,
+  answers,
+}: Start): Promise<ScreenName> {
   const vehicleTypeId = vehicleType && Number(vehicleType.value)
   const jobId = await transaction(async tx => {
     const vehicle = typeof is === 'string' ? await readHeld(is, tx) : await storeEntered(is, fleetId, tx)
     const vrm = vehicle.vrm ?? ''
-    return CreateNewJob({
-      jobTypeId, location, fleetId: wholeNumber(vehicle.fleetid), vehicleId: vehicle.id, startedDate: Date.now(),
-      // The server gets a name in any case, the job has what its vehicle has.
-      vrm: isSet(vrm) ? vrm : vehicle.fleetnumber,
-    }, answers, { vehiclevrm: words(vrm), drivername: '', vehicleTypeId, osvaxleconfig: vehicle.osvaxleconfig }, tx)
+    return CreateNewJob(
+      {
+        jobTypeId,
+        location,
+        fleetId: wholeNumber(vehicle.fleetid),
+        vehicleId: vehicle.id,
+        startedDate: Date.now(),
+        // The server gets a name in any case, the job has what its vehicle has.
+        vrm: isSet(vrm) ? vrm : vehicle.fleetnumber,
+      },
+      answers,
+      { vehiclevrm: words(vrm), drivername: '', vehicleTypeId, osvaxleconfig: vehicle.osvaxleconfig },
+      tx,
+    )
   })
   setCurrentVehicleType(vehicleType && { vehicleTypeId: vehicleTypeId!, vehicleTypeName: vehicleType.text })
   return openJob(jobId, jobTypeId)

@@ -15,13 +15,21 @@ beforeEach(() => {
 test('the job has no vehicle; with live stock the warehouse hears of it before the answers', async () => {
   session.set('KorvelCompanySettings', '{"CompanyHasLiveStock":true,"LocationHasLiveStock":true}')
   device.set('wmsCurrentTransactionCount', '12')
-  await StartSupplyOnly(100, "O'Dell's yard", [{ questionId: 1, questionType: 1, questionIsParent: true, isYesSelected: true }])
+  await StartSupplyOnly(100, "O'Dell's yard", [
+    { questionId: 1, questionType: 1, questionIsParent: true, isYesSelected: true },
+  ])
   const id = session.get('currentjobid')
-  expect(await rows('select id, batchnumber, companyjobid, jobtypeid, fleetid, vehicleid, vehiclevrm, location, tabletinitiated, status from jobs'))
-    .toEqual([[id, id, null, 3, 100, '-1', '', 'O%27Dell%27s yard', 'true', null]])
-  expect(await rows('select type, jobid from uploadqueue order by id'))
-    .toEqual(['PendingNewJob', 'LiveStockTransaction', 'riskAssessmentAnswers'].map(type => [type, id]))
-  expect(await rows('select vehicleid, vehiclevrm, holdinqueue from pending_newjobs')).toEqual([['-1', 'null', 'false']])
+  expect(
+    await rows(
+      'select id, batchnumber, companyjobid, jobtypeid, fleetid, vehicleid, vehiclevrm, location, tabletinitiated, status from jobs',
+    ),
+  ).toEqual([[id, id, null, 3, 100, '-1', '', 'O%27Dell%27s yard', 'true', null]])
+  expect(await rows('select type, jobid from uploadqueue order by id')).toEqual(
+    ['PendingNewJob', 'LiveStockTransaction', 'riskAssessmentAnswers'].map(type => [type, id]),
+  )
+  expect(await rows('select vehicleid, vehiclevrm, holdinqueue from pending_newjobs')).toEqual([
+    ['-1', 'null', 'false'],
+  ])
 })
 
 test('what is entered outlives the page', async () => {
@@ -30,7 +38,9 @@ test('what is entered outlives the page', async () => {
     return found<HTMLTextAreaElement>('#all.shown #input_location')
   }
   type(await open(), 'Gate B')
-  await vi.waitFor(async () => expect(await rows('select field, value from drafts')).toEqual([['location', '"Gate B"']]))
+  await vi.waitFor(async () =>
+    expect(await rows('select field, value from drafts')).toEqual([['location', '"Gate B"']]),
+  )
   expect((await open()).value).toBe('Gate B')
 })
 

@@ -5,7 +5,12 @@ import { device, session } from '@/device/stores'
 import { loadInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
 import { setCurrentVehicle } from '@/vehicles/current'
 import {
-  cancelAuditInspection, completeAuditInspection, hasTreadDepth, loadRows, pauseAuditInspection, SaveDetails,
+  cancelAuditInspection,
+  completeAuditInspection,
+  hasTreadDepth,
+  loadRows,
+  pauseAuditInspection,
+  SaveDetails,
 } from './inspection'
 
 const jobId = '845001'
@@ -13,23 +18,46 @@ const jobId = '845001'
 beforeEach(async () => {
   session.set('currentjobid', jobId)
   setCurrentVehicle({
-    vehicleId: '3001', vrm: 'AB12 CDE', make: null, fleetId: 4, fleetNumber: null, axles: [], wheelPositions: ['A1', 'C1'], locationid: '17',
+    vehicleId: '3001',
+    vrm: 'AB12 CDE',
+    make: null,
+    fleetId: 4,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: ['A1', 'C1'],
+    locationid: '17',
   })
   await workedJob()
   await rows(`update jobs set status = 4, jobtypeid = 5, completeddate = null`)
   await rows(`insert into cache_vehicledata (id, locationid, lastinspected) values ('3001', 9, 'before')`)
 })
 
-const items = () => rows(`select id, workitemtypeid, wheelposition, treaddepthouter, pressure, hasbeenregrooved, comments, workPriority, completeddate, isparent,
-  tabletinitiated from workitems where jobid = ? order by id`, jobId)
+const items = () =>
+  rows(
+    `select id, workitemtypeid, wheelposition, treaddepthouter, pressure, hasbeenregrooved, comments, workPriority, completeddate, isparent,
+  tabletinitiated from workitems where jobid = ? order by id`,
+    jobId,
+  )
 const job = async (columns: string) => (await rows(`select ${columns} from jobs where id = ?`, jobId))[0]
-const photo = (position: string): InspectionPhoto => ({ id: null, position, image: `data:${position}`, imageSource: 'Camera' })
+const photo = (position: string): InspectionPhoto => ({
+  id: null,
+  position,
+  image: `data:${position}`,
+  imageSource: 'Camera',
+})
 
 test('a wheel shows and keeps its first work, another gets an item of its own', async () => {
   await rows(`insert into workitems (id, jobid, wheelposition, treaddepthouter) values (20, ?, 'A1', 1)`, jobId)
   const sheet = { rows: await loadRows(), photos: [] }
   const [worked, empty] = sheet.rows
-  expect(worked).toMatchObject({ treadDepthOuter: '14.5', treadDepthMiddle: '14.0', pressure: '120.00', isRegrooved: true, comments: `it's new`, workPriority: 3 })
+  expect(worked).toMatchObject({
+    treadDepthOuter: '14.5',
+    treadDepthMiddle: '14.0',
+    pressure: '120.00',
+    isRegrooved: true,
+    comments: `it's new`,
+    workPriority: 3,
+  })
   expect(empty).toMatchObject({ treadDepthOuter: '', isRegrooved: false, comments: '', workPriority: null })
   expect([worked!, empty!].map(hasTreadDepth)).toEqual([true, false])
 
@@ -60,23 +88,38 @@ test('photos are stored with the work or not at all, and only once', async () =>
   await SaveDetails(sheet)
   expect(await loadInspectionPhotos(jobId)).toEqual(sheet.photos)
   expect(await rows(`select position, comment, synced from photos where type = 'QuickInspectImage'`)).toEqual([
-    ['A1', 'Image - Quick Inspect A1', 'true'], ['A1', 'Image - Quick Inspect A1', 'true'], ['C1', 'Image - Quick Inspect C1', 'true'],
+    ['A1', 'Image - Quick Inspect A1', 'true'],
+    ['A1', 'Image - Quick Inspect A1', 'true'],
+    ['C1', 'Image - Quick Inspect C1', 'true'],
   ])
 })
 
 test('an inspection of an audit is paused, then completed, all or nothing', async () => {
   const sheet = { rows: await loadRows(), photos: [] }
   await pauseAuditInspection(sheet)
-  expect(await job('status, isQuickInspect, isFullInspect, quickinspectcomplete')).toEqual([9, 'true', 'false', 'false'])
+  expect(await job('status, isQuickInspect, isFullInspect, quickinspectcomplete')).toEqual([
+    9,
+    'true',
+    'false',
+    'false',
+  ])
   expect(await rows('select locationid, lastinspected from cache_vehicledata')).toEqual([[17, 'before']])
 
   await rows(`create trigger refuse before update of quickinspectcomplete on jobs begin select raise(abort, 'no'); end`)
   await expect(completeAuditInspection(sheet)).rejects.toThrow()
-  expect([await job('completeddate'), await rows('select lastinspected from cache_vehicledata')]).toEqual([[null], [['before']]])
+  expect([await job('completeddate'), await rows('select lastinspected from cache_vehicledata')]).toEqual([
+    [null],
+    [['before']],
+  ])
   await rows('drop trigger refuse')
 
   expect(await completeAuditInspection(sheet)).toBe(true)
-  expect(await job('status, quickinspectcomplete, fullinspectcomplete, completeddate > 0')).toEqual([9, 'true', 'false', 1])
+  expect(await job('status, quickinspectcomplete, fullinspectcomplete, completeddate > 0')).toEqual([
+    9,
+    'true',
+    'false',
+    1,
+  ])
   expect(await rows('select count(*) from uploadqueue')).toEqual([[0]])
 
   await rows('delete from workitems')

@@ -65,8 +65,10 @@ export const SaveDetails = ({ rows, photos }: Sheet, on?: Queries) =>
   }, on)
 
 const CheckForWorkitems = async (jobId: string, tx: Queries) =>
-  (await one(tx.selectFrom('workitems').select('id').where('jobid', '=', jobId).limit(1),
-    failure('CheckForWorkItems', 'Failed to query workitems', 201, 'quickinspect'))) !== null
+  (await one(
+    tx.selectFrom('workitems').select('id').where('jobid', '=', jobId).limit(1),
+    failure('CheckForWorkItems', 'Failed to query workitems', 201, 'quickinspect'),
+  )) !== null
 
 /** It goes to the server with its audit. Without any work it stays open, and the answer is false. */
 export const completeAuditInspection = (sheet: Sheet, on?: Queries) =>
@@ -89,6 +91,9 @@ export const pauseAuditInspection = (sheet: Sheet, on?: Queries) =>
 export async function cancelAuditInspection() {
   await transaction(tx => cancelAuditJob(currentJob().id, tx))
   await logInfo({
-    file: 'quickinspect', location: 'cancel child audit job confirm', description: `Cancelled job ${currentJob().id} (awaiting upload)`, details: 'Inspection',
+    file: 'quickinspect',
+    location: 'cancel child audit job confirm',
+    description: `Cancelled job ${currentJob().id} (awaiting upload)`,
+    details: 'Inspection',
   })
 }

@@ -15,7 +15,8 @@ export const quickInspectTexts = {
     'fleetaudit.button_editaxleconfig': 'Edit Axle Config',
     'fleetaudit.button_pause': 'Pause',
     'fleetaudit.button_complete': 'Complete',
-    'fleetaudit.language_areyousure_cancelaudit': 'Are you sure you wish to cancel this audit? This action cannot be undone.',
+    'fleetaudit.language_areyousure_cancelaudit':
+      'Are you sure you wish to cancel this audit? This action cannot be undone.',
     'fleetaudit.language_areyousure_pauseaudit': 'Are you sure you wish to suspend this audit?',
     'fleetaudit.language_areyousure_completeaudit':
       'Are you sure you wish to complete this audit? You will be unable to edit this audit once complete.',
@@ -38,5 +39,8 @@ export const narrowTexts = {
 
 export const jobTexts = {
   section: 'vehicle_details',
-  english: { loader_pageloader: 'Sending job...', warning_oncomplete_noworkitems: 'At least one work item must be completed!' },
+  english: {
+    loader_pageloader: 'Sending job...',
+    warning_oncomplete_noworkitems: 'At least one work item must be completed!',
+  },
 }

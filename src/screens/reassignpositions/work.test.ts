@@ -20,22 +20,42 @@ beforeEach(async () => {
     (14, '7', 19, 4, 'UNASSIGNED', 'C1', null, null), (15, '7', 19, 5, 'UNASSIGNED', null, null, null), (20, '8', 1, null, 'A1', null, null, null)`)
   await rows(`insert into photos (id, jobid, position, workitemid, comment) values (1, '7', 'A1', null, 'Wheel A1'), (2, '7', 'B1', null, 'Wheel B1'),
     (3, '7', 'B2', null, 'Wheel B2'), (4, '7', 'C1', null, 'Wheel C1'), (5, '7', 'UNASSIGNED', 5, 'Wheel UNASSIGNED'), (6, '7', '', null, 'Mileage')`)
-  await rows(`insert into cache_vehiclestock (id, itemId, jobId, wheelPosition) values (1, 501, '7', 'A1'), (2, 502, '7', 'B1'), (3, 503, '7', 'B2'), (4, 504, '7', 'C1')`)
+  await rows(
+    `insert into cache_vehiclestock (id, itemId, jobId, wheelPosition) values (1, 501, '7', 'A1'), (2, 502, '7', 'B1'), (3, 503, '7', 'B2'), (4, 504, '7', 'C1')`,
+  )
 })
 
-const positions = (table: string, column = 'wheelposition') => async () =>
-  Object.fromEntries(await rows(`select id, ${column} from ${table}`)) as Record<number, string | null>
+const positions =
+  (table: string, column = 'wheelposition') =>
+  async () =>
+    Object.fromEntries(await rows(`select id, ${column} from ${table}`)) as Record<number, string | null>
 const work = positions('workitems')
 const photos = positions('photos', 'position')
 const stock = positions('cache_vehiclestock')
-const everything = () => Promise.all(['workitems', 'photos', 'cache_vehiclestock', 'livestock_transactions', 'uploadqueue'].map(table => rows(`select * from ${table}`)))
+const everything = () =>
+  Promise.all(
+    ['workitems', 'photos', 'cache_vehiclestock', 'livestock_transactions', 'uploadqueue'].map(table =>
+      rows(`select * from ${table}`),
+    ),
+  )
 
 const save = async (chosen: Record<number, string>, settings = live) =>
-  UpdateWorkItemWheelPositions((await load()).map(item => ({ ...item, position: chosen[item.id] ?? item.position })), settings)
+  UpdateWorkItemWheelPositions(
+    (await load()).map(item => ({ ...item, position: chosen[item.id] ?? item.position })),
+    settings,
+  )
 
 test('the work is listed with what was supplied, first what has no wheel', async () => {
   await rows(`update workitems set wheelposition = 'D4' where id = 3`)
-  const nothing = { type: 'Tyre Fit', size: '', brand: '', pattern: '', servicesSupplied: [], goodsSupplied: [], isTwice: false }
+  const nothing = {
+    type: 'Tyre Fit',
+    size: '',
+    brand: '',
+    pattern: '',
+    servicesSupplied: [],
+    goodsSupplied: [],
+    isTwice: false,
+  }
   expect(await load()).toEqual([
     { ...nothing, id: 4, position: 'UNASSIGNED', goodsSupplied: ['Valve "L"'] },
     { ...nothing, id: 5, position: 'UNASSIGNED', goodsSupplied: ['Valve "L"'] },
@@ -47,7 +67,13 @@ test('the work is listed with what was supplied, first what has no wheel', async
 
 test('work that shares a wheel is marked until it has it alone; having none or being deleted is no sharing', async () => {
   const list = await load()
-  const [lost, old, one, two, three] = list as [typeof list[0], typeof list[0], typeof list[0], typeof list[0], typeof list[0]]
+  const [lost, old, one, two, three] = list as [
+    (typeof list)[0],
+    (typeof list)[0],
+    (typeof list)[0],
+    (typeof list)[0],
+    (typeof list)[0],
+  ]
   const marked = () => list.filter(({ isTwice }) => isTwice).map(({ id }) => id)
   choose(lost, DELETE, list)
   choose(one, DELETE, list)
@@ -64,18 +90,44 @@ test('work that shares a wheel is marked until it has it alone; having none or b
 
 test('wheels change places, and everything goes with its own work', async () => {
   await save({ 1: 'B1', 2: 'A1', 4: 'A2' })
-  expect(await work()).toEqual({ 1: 'B1', 11: 'B1', 2: 'A1', 12: 'A1', 3: 'B2', 13: 'B2', 4: 'A2', 14: 'A2', 5: 'UNASSIGNED', 15: 'UNASSIGNED', 20: 'A1' })
+  expect(await work()).toEqual({
+    1: 'B1',
+    11: 'B1',
+    2: 'A1',
+    12: 'A1',
+    3: 'B2',
+    13: 'B2',
+    4: 'A2',
+    14: 'A2',
+    5: 'UNASSIGNED',
+    15: 'UNASSIGNED',
+    20: 'A1',
+  })
   expect(await photos()).toEqual({ 1: 'B1', 2: 'A1', 3: 'B2', 4: 'A2', 5: 'UNASSIGNED', 6: '' })
   expect(await stock()).toEqual({ 1: 'B1', 2: 'A1', 3: 'B2', 4: 'A2' })
-  expect((await rows('select comment from photos order by id')).flat())
-    .toEqual(['Wheel B1', 'Wheel A1', 'Wheel B2', 'Wheel A2', 'Wheel UNASSIGNED', 'Mileage'])
+  expect((await rows('select comment from photos order by id')).flat()).toEqual([
+    'Wheel B1',
+    'Wheel A1',
+    'Wheel B2',
+    'Wheel A2',
+    'Wheel UNASSIGNED',
+    'Mileage',
+  ])
   expect(await rows('select count(*) from workitems where lostposition is not null')).toEqual([[0]])
 })
 
 test('work that is left without a wheel or deleted gives its stock back; its photos wait for it or go too', async () => {
   await save({ 1: DELETE, 2: 'UNASSIGNED', 3: 'A1' })
   expect(await work()).toEqual({
-    2: 'UNASSIGNED', 12: 'UNASSIGNED', 3: 'A1', 13: 'A1', 4: 'UNASSIGNED', 14: 'UNASSIGNED', 5: 'UNASSIGNED', 15: 'UNASSIGNED', 20: 'A1',
+    2: 'UNASSIGNED',
+    12: 'UNASSIGNED',
+    3: 'A1',
+    13: 'A1',
+    4: 'UNASSIGNED',
+    14: 'UNASSIGNED',
+    5: 'UNASSIGNED',
+    15: 'UNASSIGNED',
+    20: 'A1',
   })
   expect(await photos()).toEqual({ 2: 'UNASSIGNED', 3: 'A1', 4: 'UNASSIGNED', 5: 'UNASSIGNED', 6: '' })
   expect(await stock()).toEqual({ 1: null, 2: null, 3: 'A1', 4: null })
@@ -96,7 +148,11 @@ test.each([
 })
 
 test.each([
-  ['insert', 'livestock_transactions'], ['update', 'cache_vehiclestock'], ['delete', 'workitems'], ['update', 'workitems'], ['update', 'photos'],
+  ['insert', 'livestock_transactions'],
+  ['update', 'cache_vehiclestock'],
+  ['delete', 'workitems'],
+  ['update', 'workitems'],
+  ['update', 'photos'],
 ])('where the %s of %s fails, all is as before and can be saved again', async (event, table) => {
   const before = await everything()
   await rows(`create trigger refuse before ${event} on ${table} begin select raise(abort, 'no'); end`)

@@ -7,7 +7,10 @@ import { currentJob } from '@/jobs/currentJob'
 import { DeleteWorkItem_ForWorkItemId } from '@/jobs/deletion'
 import { movePhotos } from '@/jobs/photos'
 import {
-  UNASSIGNED, UpdateWorkItemWheelPosition_ForParentItemId, UpdateWorkItemWheelPosition_ForWorkItemId, type WorkItem,
+  UNASSIGNED,
+  UpdateWorkItemWheelPosition_ForParentItemId,
+  UpdateWorkItemWheelPosition_ForWorkItemId,
+  type WorkItem,
 } from '@/jobs/workItems'
 import type { CompanySettings } from '@/server/companySettings'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
@@ -32,19 +35,41 @@ export interface Work {
 const unread = failure('LoadWorkItems', 'Failed to get work items', 203, 'reassignpositions')
 
 /** The job's work at wheels, what has none first. Work at a wheel that the vehicle lacks has none either. */
-export async function LoadWorkItems(jobId: string, wheelPositions: readonly string[], on: Queries = database): Promise<Work[]> {
+export async function LoadWorkItems(
+  jobId: string,
+  wheelPositions: readonly string[],
+  on: Queries = database,
+): Promise<Work[]> {
   const idIn = (column: string) => sql<number>`cast(${sql.ref(column)} as integer)`
-  const work = await allDecoded(on.selectFrom('workitems as work').innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
-    .leftJoin('cache_tyresizedata as sizes', join => join.on('sizes.id', '=', idIn('tyresizeid')))
-    .leftJoin('cache_tyrebranddata as brands', join => join.on('brands.id', '=', idIn('tyrebrandid')))
-    .leftJoin('cache_tyrepatterndata as patterns', join => join.on('patterns.id', '=', idIn('tyrepatternid')))
-    .select(['work.id', 'description', 'size', 'name', 'pattern_combined', 'wheelposition'])
-    .where('jobid', '=', jobId).where('parentworkitemid', 'is', null).where('classificationid', '=', WorkClass.Work).orderBy('work.id'), unread)
-  const supplied = await allDecoded(on.selectFrom('workitems').innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
-    .select(['parentworkitemid', 'description', 'classificationid']).where('jobid', '=', jobId).orderBy('workitems.id'), unread)
-  const suppliedWith = (id: number, classification: number) => supplied
-    .filter(({ parentworkitemid, classificationid }) => parentworkitemid === id && classificationid === classification)
-    .map(({ description }) => description ?? '')
+  const work = await allDecoded(
+    on
+      .selectFrom('workitems as work')
+      .innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
+      .leftJoin('cache_tyresizedata as sizes', join => join.on('sizes.id', '=', idIn('tyresizeid')))
+      .leftJoin('cache_tyrebranddata as brands', join => join.on('brands.id', '=', idIn('tyrebrandid')))
+      .leftJoin('cache_tyrepatterndata as patterns', join => join.on('patterns.id', '=', idIn('tyrepatternid')))
+      .select(['work.id', 'description', 'size', 'name', 'pattern_combined', 'wheelposition'])
+      .where('jobid', '=', jobId)
+      .where('parentworkitemid', 'is', null)
+      .where('classificationid', '=', WorkClass.Work)
+      .orderBy('work.id'),
+    unread,
+  )
+  const supplied = await allDecoded(
+    on
+      .selectFrom('workitems')
+      .innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
+      .select(['parentworkitemid', 'description', 'classificationid'])
+      .where('jobid', '=', jobId)
+      .orderBy('workitems.id'),
+    unread,
+  )
+  const suppliedWith = (id: number, classification: number) =>
+    supplied
+      .filter(
+        ({ parentworkitemid, classificationid }) => parentworkitemid === id && classificationid === classification,
+      )
+      .map(({ description }) => description ?? '')
   const isUnassigned = ({ wheelposition }: { wheelposition: string | null }) => wheelposition === UNASSIGNED
   return [...work.filter(isUnassigned), ...work.filter(item => !isUnassigned(item))].map(item => ({
     id: item.id,
@@ -63,7 +88,8 @@ const hasWheel = ({ position }: Pick<Work, 'position'>) => position !== UNASSIGN
 
 /** Marks the work that shares its wheel, and gives whether there is any. */
 export function CheckForDuplicates(work: readonly Work[]): boolean {
-  for (const item of work) item.isTwice = hasWheel(item) && work.some(other => other !== item && other.position === item.position)
+  for (const item of work)
+    item.isTwice = hasWheel(item) && work.some(other => other !== item && other.position === item.position)
   return work.some(({ isTwice }) => isTwice)
 }
 
@@ -81,11 +107,15 @@ type Chosen = Pick<Work, 'id' | 'position'>
  * Where works share a place, the first in this order takes what is there: one that stays, then one that gets another wheel.
  * It is deleted only with the last.
  */
-function inOrder(chosen: readonly Chosen[], stored: readonly Pick<WorkItem, 'id' | 'wheelposition' | 'lostposition'>[]) {
+function inOrder(
+  chosen: readonly Chosen[],
+  stored: readonly Pick<WorkItem, 'id' | 'wheelposition' | 'lostposition'>[],
+) {
   const moves = stored.map(({ id, wheelposition, lostposition }) => {
     const { position } = chosen.find(item => item.id === id)!
     const from = lostposition ?? wheelposition ?? ''
-    const rank = position === DELETE ? 4 : position === UNASSIGNED ? 3 : lostposition !== null ? 2 : Number(position !== from)
+    const rank =
+      position === DELETE ? 4 : position === UNASSIGNED ? 3 : lostposition !== null ? 2 : Number(position !== from)
     return { from, to: position === DELETE ? null : position, workItemId: id, rank }
   })
   return moves.sort((one, other) => one.rank - other.rank)
@@ -95,11 +125,25 @@ function inOrder(chosen: readonly Chosen[], stored: readonly Pick<WorkItem, 'id'
 export const UpdateWorkItemWheelPositions = (chosen: readonly Chosen[], settings: CompanySettings) =>
   transaction(async tx => {
     const jobId = currentJob().id
-    const stored = await all(tx.selectFrom('workitems').select(['id', 'wheelposition', 'lostposition'])
-      .where('id', 'in', chosen.map(({ id }) => id)).orderBy('id'),
-    failure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem', 205))
+    const stored = await all(
+      tx
+        .selectFrom('workitems')
+        .select(['id', 'wheelposition', 'lostposition'])
+        .where(
+          'id',
+          'in',
+          chosen.map(({ id }) => id),
+        )
+        .orderBy('id'),
+      failure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem', 205),
+    )
     const moves = inOrder(chosen, stored)
-    await UpdateWMSWheelPositions(jobId, moves.map(({ from, to }) => ({ from, to: to === UNASSIGNED ? null : to })), settings, tx)
+    await UpdateWMSWheelPositions(
+      jobId,
+      moves.map(({ from, to }) => ({ from, to: to === UNASSIGNED ? null : to })),
+      settings,
+      tx,
+    )
     for (const { workItemId, to } of moves) {
       if (to === null) {
         await DeleteWorkItem_ForWorkItemId(workItemId, true, tx)

@@ -9,10 +9,18 @@ import { setCurrentVehicle } from '@/vehicles/current'
 import Schema from './Schema.vue'
 
 const axles = () => document.querySelectorAll('.editbutton').length
-const areKept = (list: unknown) => vi.waitFor(async () => expect(await rows(`select value from drafts where field = 'list'`)).toEqual(list))
+const areKept = (list: unknown) =>
+  vi.waitFor(async () => expect(await rows(`select value from drafts where field = 'list'`)).toEqual(list))
 
 async function open(vehicleId: string) {
-  const vehicle = { vehicleId, vrm: 'AB1', make: null, fleetId: 4, fleetNumber: null, wheelPositions: ['A1', 'B1', 'B2', 'A2'] }
+  const vehicle = {
+    vehicleId,
+    vrm: 'AB1',
+    make: null,
+    fleetId: 4,
+    fleetNumber: null,
+    wheelPositions: ['A1', 'B1', 'B2', 'A2'],
+  }
   setCurrentVehicle({ ...vehicle, axles: axlesOf('2S;2D;') })
   show(Schema)
   await found('#all.shown')

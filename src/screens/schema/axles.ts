@@ -46,13 +46,31 @@ const unchecked = (description: string) => failure('button_remove on click', des
 
 /** Sent ones too. */
 export const CheckJobsForVehicle = async (on: Queries = database): Promise<string[]> =>
-  (await all(on.selectFrom('jobs').select('id').where(sql`cast(vehicleid as text)`, '=', String(currentJob().vehicle?.vehicleId)),
-    unchecked('Failed to check for axles'))).map(({ id }) => id)
+  (
+    await all(
+      on
+        .selectFrom('jobs')
+        .select('id')
+        .where(sql`cast(vehicleid as text)`, '=', String(currentJob().vehicle?.vehicleId)),
+      unchecked('Failed to check for axles'),
+    )
+  ).map(({ id }) => id)
 
 /** The jobs, of those given, that have work on the axle. */
-export async function CheckForWorkitems(jobIds: readonly string[], axleId: number, on: Queries = database): Promise<string[]> {
-  const work = await all(on.selectFrom('workitems').select('jobid').where('jobid', 'in', jobIds)
-    .where('wheelposition', '<>', 'UNASSIGNED').where(sql`substr(wheelposition, 1, 1)`, '=', axleLetter(axleId)).orderBy('id'),
-  unchecked('Failed to check for workitems'))
+export async function CheckForWorkitems(
+  jobIds: readonly string[],
+  axleId: number,
+  on: Queries = database,
+): Promise<string[]> {
+  const work = await all(
+    on
+      .selectFrom('workitems')
+      .select('jobid')
+      .where('jobid', 'in', jobIds)
+      .where('wheelposition', '<>', 'UNASSIGNED')
+      .where(sql`substr(wheelposition, 1, 1)`, '=', axleLetter(axleId))
+      .orderBy('id'),
+    unchecked('Failed to check for workitems'),
+  )
   return [...new Set(work.map(({ jobid }) => jobid!))]
 }

@@ -13,20 +13,31 @@ import type { EditedAxle } from './axles'
 type Layout = Pick<CurrentVehicle, 'axles' | 'wheelPositions'>
 
 /** In which order the wheels are gone through makes no difference. */
-const shape = ({ axles, wheelPositions }: Layout) => JSON.stringify([axles.map(({ axleType }) => axleType), wheelPositions.toSorted()])
+const shape = ({ axles, wheelPositions }: Layout) =>
+  JSON.stringify([axles.map(({ axleType }) => axleType), wheelPositions.toSorted()])
 
 /** The job has axles of its own from now on; other jobs of the vehicle keep theirs. */
 async function storeAxles(vehicleId: string, jobId: string, axles: readonly VehicleAxle[], tx: Queries) {
   const osvaxleconfig = RevertAxleConfigString(axles)
   const unsaved = (description: string) => failure('button_save on click', description, 204, 'schema')
-  await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', vehicleId),
-    unsaved('Failed to delete existing axles from cache'))
-  await run(tx.insertInto('cache_vehicleaxledata').values(axles.map(({ axleType = '', ...axle }) => ({ vehicleid: vehicleId, axleType, ...axle }))),
-    unsaved('Failed to add new axles to the cache'))
-  await run(tx.updateTable('cache_vehicledata').set({ osvaxleconfig }).where('id', '=', vehicleId),
-    unsaved('Failed to add new axles to the cache'))
-  await run(tx.updateTable('jobs').set({ osvaxleconfig, axleconfigchanged: 'true' }).where('id', '=', jobId),
-    unsaved('Failed to change axle config flag on job'))
+  await run(
+    tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', vehicleId),
+    unsaved('Failed to delete existing axles from cache'),
+  )
+  await run(
+    tx
+      .insertInto('cache_vehicleaxledata')
+      .values(axles.map(({ axleType = '', ...axle }) => ({ vehicleid: vehicleId, axleType, ...axle }))),
+    unsaved('Failed to add new axles to the cache'),
+  )
+  await run(
+    tx.updateTable('cache_vehicledata').set({ osvaxleconfig }).where('id', '=', vehicleId),
+    unsaved('Failed to add new axles to the cache'),
+  )
+  await run(
+    tx.updateTable('jobs').set({ osvaxleconfig, axleconfigchanged: 'true' }).where('id', '=', jobId),
+    unsaved('Failed to change axle config flag on job'),
+  )
 }
 
 /**
@@ -34,11 +45,17 @@ async function storeAxles(vehicleId: string, jobId: string, axles: readonly Vehi
  * fitter sees to it next.
  */
 async function AccountForMissingWheelPositions(
-  jobId: string, before: readonly string[], now: readonly string[], edited: readonly EditedAxle[], tx: Queries,
+  jobId: string,
+  before: readonly string[],
+  now: readonly string[],
+  edited: readonly EditedAxle[],
+  tx: Queries,
 ) {
   const letters = edited.flatMap(({ id }, place) => (id === place ? axleLetter(place) : []))
-  const hasGone = (position: string) => !letters.includes(position[0]!) || (now.length < before.length && !now.includes(position))
-  for (const position of before.filter(hasGone)) await UpdateWorkItemWheelPosition_ForWheelPosition(jobId, position, UNASSIGNED, tx)
+  const hasGone = (position: string) =>
+    !letters.includes(position[0]!) || (now.length < before.length && !now.includes(position))
+  for (const position of before.filter(hasGone))
+    await UpdateWorkItemWheelPosition_ForWheelPosition(jobId, position, UNASSIGNED, tx)
 }
 
 /** Gives whether the job has work whose wheels are to be looked at. Nothing is written where the axles are as `before`. */

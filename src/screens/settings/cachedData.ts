@@ -29,43 +29,61 @@ interface Step {
   work: (refresh: Refresh) => Promise<unknown>
 }
 
-const changed = (table: DatedTable, write: (since: number, completeRefresh: boolean) => Promise<void>) => async ({ isComplete }: Refresh) =>
-  write(await UpdateCache_GetLastUpdatedDate(table, isComplete), isComplete)
+const changed =
+  (table: DatedTable, write: (since: number, completeRefresh: boolean) => Promise<void>) =>
+  async ({ isComplete }: Refresh) =>
+    write(await UpdateCache_GetLastUpdatedDate(table, isComplete), isComplete)
 
 const refreshFleets = changed('cache_fleetdata', UpdateCachedFleets)
 
 /** Vehicles and their axles are stored together. */
-const refreshVehicles = ({ isComplete, say }: Refresh) => UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' }, async (axles, tx) => {
-  if (!axles.length) return
-  say('modal_cacheddata.progress_cacheaxles')
-  await UpdateCache_VehicleAxleData(axles, isComplete, tx)
-})
+const refreshVehicles = ({ isComplete, say }: Refresh) =>
+  UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' }, async (axles, tx) => {
+    if (!axles.length) return
+    say('modal_cacheddata.progress_cacheaxles')
+    await UpdateCache_VehicleAxleData(axles, isComplete, tx)
+  })
 
 export const steps: readonly Step[] = [
   {
-    table: 'cache_fleetdata', text: 'modal_cacheddata.progress_cachefleets', word: 'modal_cacheddata.datatype_fleet',
+    table: 'cache_fleetdata',
+    text: 'modal_cacheddata.progress_cachefleets',
+    word: 'modal_cacheddata.datatype_fleet',
     async work(refresh) {
       await RemoveDeactivatedFleets()
       await refreshFleets(refresh)
     },
   },
   {
-    table: 'cache_vehicledata', text: 'modal_cacheddata.progress_cachevehicles', word: 'modal_cacheddata.datatype_vehicle', work: refreshVehicles,
+    table: 'cache_vehicledata',
+    text: 'modal_cacheddata.progress_cachevehicles',
+    word: 'modal_cacheddata.datatype_vehicle',
+    work: refreshVehicles,
   },
   {
-    table: 'cache_tyrebranddata', text: 'modal_cacheddata.progress_tyrebrands', word: 'modal_cacheddata.datatype_tyrebrand',
+    table: 'cache_tyrebranddata',
+    text: 'modal_cacheddata.progress_tyrebrands',
+    word: 'modal_cacheddata.datatype_tyrebrand',
     work: changed('cache_tyrebranddata', UpdateCache_TyreBrandData),
   },
   {
-    table: 'cache_tyrepatterndata', text: 'modal_cacheddata.progress_tyrepatterns', word: 'modal_cacheddata.datatype_tyrepattern',
+    table: 'cache_tyrepatterndata',
+    text: 'modal_cacheddata.progress_tyrepatterns',
+    word: 'modal_cacheddata.datatype_tyrepattern',
     work: changed('cache_tyrepatterndata', UpdateCache_TyrePatternData),
   },
   {
-    table: 'cache_tyresizedata', text: 'modal_cacheddata.progress_tyresizes', word: 'modal_cacheddata.datatype_tyresize',
+    table: 'cache_tyresizedata',
+    text: 'modal_cacheddata.progress_tyresizes',
+    word: 'modal_cacheddata.datatype_tyresize',
     work: changed('cache_tyresizedata', UpdateCache_TyreSizeData),
   },
   { table: 'cache_workitemtypes', text: 'modal_cacheddata.progress_workitemtypes', work: UpdateCache_WorkItemTypes },
-  { table: 'cache_casingdestinations', text: 'modal_cacheddata.progress_casingdestinations', work: UpdateCache_CasingDestinations },
+  {
+    table: 'cache_casingdestinations',
+    text: 'modal_cacheddata.progress_casingdestinations',
+    work: UpdateCache_CasingDestinations,
+  },
 ]
 
 export interface CachedList {
@@ -79,8 +97,13 @@ export interface CachedList {
 /** Vehicles stand there for their axles too. */
 export async function readCachedLists(): Promise<CachedList[]> {
   const name = `displayname${await chosenSuffix()}` as const
-  const rows = await allDecoded(database.selectFrom('cache_lastupdated').select(['name', 'lastupdated', `${name} as text`])
-    .where('name', '!=', 'cache_vehicleaxledata'), failure('InitCachedDataModal', 'Failed to read cached data details', 100, 'settings'))
+  const rows = await allDecoded(
+    database
+      .selectFrom('cache_lastupdated')
+      .select(['name', 'lastupdated', `${name} as text`])
+      .where('name', '!=', 'cache_vehicleaxledata'),
+    failure('InitCachedDataModal', 'Failed to read cached data details', 100, 'settings'),
+  )
   return rows.map(({ name, text, lastupdated }) => ({
     table: name!,
     name: text ?? name!,
@@ -93,7 +116,11 @@ export async function readCachedLists(): Promise<CachedList[]> {
  * Brings the picked lists up to date, one after the other, and gives those that failed. Where the server stays silent the rest fail too. It
  * says what it does, and how many of the lists it has come to.
  */
-export async function UpdateCachedData(picked: ReadonlySet<string>, isComplete: boolean, say: (text: TextKey, position: number) => void): Promise<Step[]> {
+export async function UpdateCachedData(
+  picked: ReadonlySet<string>,
+  isComplete: boolean,
+  say: (text: TextKey, position: number) => void,
+): Promise<Step[]> {
   const failed: Step[] = []
   let position = 1
   let silences = 0
@@ -122,4 +149,5 @@ export async function UpdateCachedData(picked: ReadonlySet<string>, isComplete: 
 }
 
 /** "Fleet, Vehicle and Tyre Brand" */
-export const inWords = (words: readonly string[]) => [words.slice(0, -1).join(', '), words.at(-1)].filter(Boolean).join(' and ')
+export const inWords = (words: readonly string[]) =>
+  [words.slice(0, -1).join(', '), words.at(-1)].filter(Boolean).join(' and ')

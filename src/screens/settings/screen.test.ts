@@ -25,7 +25,8 @@ async function open() {
 }
 
 const heartbeat = '/TabletAPI/SignalHeartbeat'
-const askedFor = async (path: string) => (await control<{ path: string }[]>('requests')).filter(request => request.path === path).length
+const askedFor = async (path: string) =>
+  (await control<{ path: string }[]>('requests')).filter(request => request.path === path).length
 const leftFor = (screen: string, visit: number) => soon(() => expect(page.value).toEqual({ screen, visit: visit + 1 }))
 
 test('while the server is looked for, the stored lists are asked for once, or not at all where the fitter closes', async () => {
@@ -65,7 +66,13 @@ test('a silent server holds back neither the settings nor the way out', async ()
 })
 
 test('the question about the stock of the van stays until it has come, or tells why it has not', async () => {
-  await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 400, body: { Message: 'No van.' }, delay: 200, times: 1 })
+  await control('answers', {
+    path: '/LiveStockAPI/GetAllItemsByContainer',
+    status: 400,
+    body: { Message: 'No van.' },
+    delay: 200,
+    times: 1,
+  })
   await press('#button_refreshvehiclestock')
   await press('#button_areyousure_refreshvehiclestock_yes')
   await found('#dimmer_refreshvehiclestock')
@@ -78,11 +85,14 @@ test('the question about the stock of the van stays until it has come, or tells 
 test('the English question about the stock of the van has English answers in every language', async () => {
   const office = fetch
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) =>
-    address.startsWith('lang/') ? new Response(readFileSync(`public/${address}`, 'utf8')) : office(address, init))
+    address.startsWith('lang/') ? new Response(readFileSync(`public/${address}`, 'utf8')) : office(address, init),
+  )
   await rows(`update settings set value = 'german' where id = 'language'`)
   await UpdateLanguage()
   await press('#button_refreshvehiclestock')
-  const answers = ['no', 'yes'].map(async answer => (await found(`#button_areyousure_refreshvehiclestock_${answer}`)).textContent)
+  const answers = ['no', 'yes'].map(
+    async answer => (await found(`#button_areyousure_refreshvehiclestock_${answer}`)).textContent,
+  )
   expect(await Promise.all(answers)).toEqual(['No', 'Yes'])
 })
 
@@ -96,7 +106,10 @@ test('what was changed is still there when the page comes back, and can be appli
   const { visit } = page.value
   await press('#button_applychanges')
   await leftFor('settings', visit)
-  expect([await rows(`select value from settings where id = 'language'`), await rows('select * from drafts')]).toEqual([[['german']], []])
+  expect([await rows(`select value from settings where id = 'language'`), await rows('select * from drafts')]).toEqual([
+    [['german']],
+    [],
+  ])
 })
 
 test('what was chosen can be changed, but not taken back: nothing says how it is without', async () => {
@@ -105,5 +118,7 @@ test('what was chosen can be changed, but not taken back: nothing says how it is
   await open()
   ;(await found('#div_daysuntildeletion .q-field__native')).click()
   await found('.options .q-item')
-  expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual([1, 2, 3, 4, 5, 6, 7].map(days => `${days} Days`))
+  expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual(
+    [1, 2, 3, 4, 5, 6, 7].map(days => `${days} Days`),
+  )
 })

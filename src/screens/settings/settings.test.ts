@@ -15,7 +15,8 @@ beforeEach(() => {
 
 const company = { EnableVehicleTypes: true }
 const load = async () => (await LoadSettings(company)).form
-const stored = async () => Object.fromEntries(await rows('select id, value from settings order by id')) as Record<string, string>
+const stored = async () =>
+  Object.fromEntries(await rows('select id, value from settings order by id')) as Record<string, string>
 const change = async (changes: Partial<SettingsForm>) => ApplyChanges({ ...(await load()), ...changes })
 
 test('what is applied is there at the next opening, and what is not chosen stays', async () => {
@@ -23,15 +24,38 @@ test('what is applied is there at the next opening, and what is not chosen stays
   await rows(`delete from settings where id = 'backgroundupload'`)
   device.set('DefaultVehicleType', '9')
   expect(await load()).toEqual({
-    language: 'english', wheelpositionorder: 'anticlock', backgroundupload: false, sendphotosonpause: false, allowuploadwhilejobinprogress: true,
-    audioalertfornewjobs: true, vehicleType: null, torqueWrenchNumber: '', daysUntilDeletion: null, transactionCount: null,
+    language: 'english',
+    wheelpositionorder: 'anticlock',
+    backgroundupload: false,
+    sendphotosonpause: false,
+    allowuploadwhilejobinprogress: true,
+    audioalertfornewjobs: true,
+    vehicleType: null,
+    torqueWrenchNumber: '',
+    daysUntilDeletion: null,
+    transactionCount: null,
   })
-  await change({ language: 'french', wheelpositionorder: 'alpha', backgroundupload: true, sendphotosonpause: true, audioalertfornewjobs: false })
+  await change({
+    language: 'french',
+    wheelpositionorder: 'alpha',
+    backgroundupload: true,
+    sendphotosonpause: true,
+    audioalertfornewjobs: false,
+  })
   expect(await stored()).toEqual({
-    language: 'french', wheelpositionorder: 'alpha', backgroundupload: 'true', sendphotosonpause: 'false', allowuploadwhilejobinprogress: 'true',
-    audioalertfornewjobs: 'false', onlyautouploadwhenidle: 'false',
+    language: 'french',
+    wheelpositionorder: 'alpha',
+    backgroundupload: 'true',
+    sendphotosonpause: 'false',
+    allowuploadwhilejobinprogress: 'true',
+    audioalertfornewjobs: 'false',
+    onlyautouploadwhenidle: 'false',
   })
-  expect([device.get('CurrentLanguage'), device.get('DefaultVehicleType'), device.get('DaysUntilCompletedJobDeletion')]).toEqual(['french', '9', null])
+  expect([
+    device.get('CurrentLanguage'),
+    device.get('DefaultVehicleType'),
+    device.get('DaysUntilCompletedJobDeletion'),
+  ]).toEqual(['french', '9', null])
 
   const chosen = { vehicleType: { value: 3, text: `Bo's` }, daysUntilDeletion: { value: 5, text: '5 Days' } }
   await change(chosen)
@@ -40,9 +64,15 @@ test('what is applied is there at the next opening, and what is not chosen stays
 
 test('where one setting can not be stored, all stay', async () => {
   const before = await stored()
-  await rows(`create trigger fault before insert on settings when new.id = 'audioalertfornewjobs' begin select raise(abort, 'fault'); end`)
+  await rows(
+    `create trigger fault before insert on settings when new.id = 'audioalertfornewjobs' begin select raise(abort, 'fault'); end`,
+  )
   await expect(change({ language: 'german', torqueWrenchNumber: '7' })).rejects.toThrow()
-  expect([await stored(), device.get('CurrentLanguage'), device.get('setting_torquewrenchnumber')]).toEqual([before, null, null])
+  expect([await stored(), device.get('CurrentLanguage'), device.get('setting_torquewrenchnumber')]).toEqual([
+    before,
+    null,
+    null,
+  ])
 })
 
 test('the 12 hours of a torque wrench number go on under another, and end with an empty field', async () => {
@@ -60,7 +90,9 @@ test('the 12 hours of a torque wrench number go on under another, and end with a
 })
 
 test('a list that can not be translated keeps no other from it', async () => {
-  await answers('/TabletAPI/GetCasingDestinations', [{ CasingDestinationId: 1, Description: 'Scrap', Description_de: 'Schrott' }])
+  await answers('/TabletAPI/GetCasingDestinations', [
+    { CasingDestinationId: 1, Description: 'Scrap', Description_de: 'Schrott' },
+  ])
   await control('answers', { path: '/TabletAPI/GetWorkItemTypes', status: 500 })
   await change({ language: 'german' })
   await translateLists()
@@ -70,7 +102,8 @@ test('a list that can not be translated keeps no other from it', async () => {
 test('an upload that the fitter asks for needs no background uploads, and leaves his work alone where they must', async () => {
   const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
   await change({ backgroundupload: false, allowuploadwhilejobinprogress: false })
-  for (const job of [1, 2]) await rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', ?, 1, 'false')`, job)
+  for (const job of [1, 2])
+    await rows(`insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('fitterStatus', ?, 1, 'false')`, job)
   openPage('job-main')
   await uploadNow()
   const sent = handle.mock.calls.length
@@ -79,7 +112,12 @@ test('an upload that the fitter asks for needs no background uploads, and leaves
   expect([sent < 2, handle.mock.calls.length]).toEqual([true, 2])
 })
 
-test.each([['12', '12'], ['', '7'], ['1.5', '7'], [null, '7']])('a count typed as %j is %s', async (typed, count) => {
+test.each([
+  ['12', '12'],
+  ['', '7'],
+  ['1.5', '7'],
+  [null, '7'],
+])('a count typed as %j is %s', async (typed, count) => {
   device.set('wmsCurrentTransactionCount', '7')
   await UpdateTransactionCount(typed)
   expect(device.get('wmsCurrentTransactionCount')).toBe(count)

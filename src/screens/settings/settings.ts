@@ -5,7 +5,11 @@ import { logInfo } from '@/database/log'
 import type { Choice } from '@/database/query'
 import { GetTabletSetting, UpdateTabletSetting } from '@/database/settings'
 import { encodeText, wholeNumber } from '@/database/text'
-import { UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons, UpdateCache_WorkItemTypes } from '@/reference/descriptions'
+import {
+  UpdateCache_CasingDestinations,
+  UpdateCache_TyreRemovalReasons,
+  UpdateCache_WorkItemTypes,
+} from '@/reference/descriptions'
 import type { CompanySettings } from '@/server/companySettings'
 import { listVehicleTypes } from '@/vehicles/type'
 
@@ -19,7 +23,10 @@ const ticked = {
 export type Tick = keyof typeof ticked
 const ticks = Object.keys(ticked) as Tick[]
 
-export const daysUntilDeletion: Choice[] = Array.from({ length: 7 }, (_, place) => ({ value: place + 1, text: `${place + 1} Days` }))
+export const daysUntilDeletion: Choice[] = Array.from({ length: 7 }, (_, place) => ({
+  value: place + 1,
+  text: `${place + 1} Days`,
+}))
 
 export async function LoadSettings({ EnableVehicleTypes }: CompanySettings) {
   const language = (await GetTabletSetting('language')) ?? 'english'
@@ -51,11 +58,15 @@ function UpdateTorqueWrenchNumber(number: string) {
     return
   }
   device.set('setting_torquewrenchnumber', encodeText(number))
-  if (device.get('setting_torquewrenchnumber_timestamp') === null) device.set('setting_torquewrenchnumber_timestamp', String(Date.now()))
+  if (device.get('setting_torquewrenchnumber_timestamp') === null)
+    device.set('setting_torquewrenchnumber_timestamp', String(Date.now()))
 }
 
 /** What is not chosen stays as it is. */
-export async function ApplyChanges(form: SettingsForm, save: (store: (tx: Queries) => Promise<void>) => Promise<void> = transaction) {
+export async function ApplyChanges(
+  form: SettingsForm,
+  save: (store: (tx: Queries) => Promise<void>) => Promise<void> = transaction,
+) {
   await save(async tx => {
     await UpdateTabletSetting('language', form.language, tx)
     await UpdateTabletSetting('wheelpositionorder', form.wheelpositionorder, tx)

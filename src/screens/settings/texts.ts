@@ -17,7 +17,8 @@ export const settingsTexts = {
     'page_content.img_wheelorder_clock.margin_left': '0px',
     'page_content.checkbox_backgroundupload_label': 'Enable background uploads',
     'page_content.checkbox_sendphotosonpause_label': 'Only send photos when completing a job',
-    'page_content.checkbox_allowuploadwhilejobinprogress_label': 'Allow the upload queue to process while carrying out work',
+    'page_content.checkbox_allowuploadwhilejobinprogress_label':
+      'Allow the upload queue to process while carrying out work',
     'page_content.checkbox_audioalertfornewjobs_label': 'Audio alert when new jobs are available',
     'page_content.button_updatecacheddata': 'Refresh Cached Data',
     'page_content.button_uploadcachedjobs': 'Process upload queue',

@@ -36,13 +36,20 @@ export function findStockCodes(items: readonly WarehouseItem[], typed: string): 
 export async function findScanned(items: readonly WarehouseItem[], code: string): Promise<WarehouseItem | undefined> {
   const hasBarcode = ({ Barcode }: WarehouseItem) => Barcode === code
   if (await TranslateStockBarcode(code)) return items.find(hasBarcode)
-  return items.find(({ StockCode }) => StockCode === code) ?? items.find(hasBarcode) ?? items.find(({ BarcodeId }) => String(BarcodeId) === code)
+  return (
+    items.find(({ StockCode }) => StockCode === code) ??
+    items.find(hasBarcode) ??
+    items.find(({ BarcodeId }) => String(BarcodeId) === code)
+  )
 }
 
 /** As the fitter sees it. */
 export async function withProduct(item: WarehouseItem) {
   const { b, p } = item.TyreLink ?? {}
-  const [brand, pattern] = [await GetBrandByBrandId(b).catch(() => null), await GetPatternByPatternId(p).catch(() => null)]
+  const [brand, pattern] = [
+    await GetBrandByBrandId(b).catch(() => null),
+    await GetPatternByPatternId(p).catch(() => null),
+  ]
   return { item, brand: brand?.name ?? 'N/A', pattern: pattern?.pattern_combined ?? 'N/A' }
 }
 export type FreeStock = Awaited<ReturnType<typeof withProduct>>
@@ -50,7 +57,9 @@ export type FreeStock = Awaited<ReturnType<typeof withProduct>>
 /** The request that a scan collects for: the first that is still short of it. Else what the fitter is told. */
 export async function findRequest(open: readonly RequestedStock[], code: string): Promise<RequestedStock | string> {
   const label = await TranslateStockBarcode(code)
-  const request = open.find(({ stockId, stockCode }) => (label ? Number(stockId) === Number(label.stockId) : stockCode === code))
+  const request = open.find(({ stockId, stockCode }) =>
+    label ? Number(stockId) === Number(label.stockId) : stockCode === code,
+  )
   return request ?? `Unable to Find Stock Matching ${label ? 'Barcode' : 'Stock Code'} ${code}`
 }
 
@@ -69,7 +78,13 @@ function writeOf({ item, request, collected }: LoadEntry, depotId: string): Dire
     return {
       location: 'MoveItemByRequest',
       send: MoveItemByRequestIdDirect,
-      fields: { ContainerName, UniqueId: item.UniqueId, RequestId: request.requestId, ...moverFields(depotId), Quantity: collected },
+      fields: {
+        ContainerName,
+        UniqueId: item.UniqueId,
+        RequestId: request.requestId,
+        ...moverFields(depotId),
+        Quantity: collected,
+      },
       follows: () => UpdateTabletRequest_ItemPicked(request.requestId!),
     }
   }

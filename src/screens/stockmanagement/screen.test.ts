@@ -18,7 +18,8 @@ test('that nothing waits at a depot is said once the warehouse has been asked', 
   vi.mocked(RefreshRequests).mockReturnValue(new Promise(answered => (answer = answered)))
   show(StockManagement)
   await found('#all.shown')
-  const said = () => ['Loading Requests...', 'No Requests to Display...'].filter(text => document.body.textContent.includes(text))
+  const said = () =>
+    ['Loading Requests...', 'No Requests to Display...'].filter(text => document.body.textContent.includes(text))
   expect(said()).toEqual(['Loading Requests...'])
   answer(null)
   await soon(() => expect(said()).toEqual(['No Requests to Display...']))
@@ -34,7 +35,12 @@ test('the fitter can leave the screen while the server is silent', async () => {
 })
 
 test('the fitter can close the dialog while a container is fetched, and hears no more of it', async () => {
-  await control('answers', { path: '/LiveStockAPI/GetItemsByContainer', status: 500, body: { Message: 'No' }, delay: 300 })
+  await control('answers', {
+    path: '/LiveStockAPI/GetItemsByContainer',
+    status: 500,
+    body: { Message: 'No' },
+    delay: 300,
+  })
   show(StockManagement)
   await press('#all.shown #button_loadvehicle')
   await press('#btn_loadstock_loadfreestock')

@@ -4,10 +4,17 @@ import { DeleteVehicleStockById } from '@/stock/vanStock'
 import type { VanStockItem } from '@/stock/vanStockReads'
 
 /** What the depot takes leaves the van; the rest stays. */
-export const UnloadStock = (items: readonly Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId'>[], ContainerName: string, depotId: string) =>
-  sendEach('stockmanagement', items.map(({ id, itemId, uniqueId }) => ({
-    location: 'UnloadStock',
-    send: UnloadItem,
-    fields: { ContainerName, ItemId: itemId, uniqueId, VantroID: null, ...moverFields(depotId) },
-    follows: () => DeleteVehicleStockById(id),
-  })))
+export const UnloadStock = (
+  items: readonly Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId'>[],
+  ContainerName: string,
+  depotId: string,
+) =>
+  sendEach(
+    'stockmanagement',
+    items.map(({ id, itemId, uniqueId }) => ({
+      location: 'UnloadStock',
+      send: UnloadItem,
+      fields: { ContainerName, ItemId: itemId, uniqueId, VantroID: null, ...moverFields(depotId) },
+      follows: () => DeleteVehicleStockById(id),
+    })),
+  )

@@ -35,7 +35,9 @@ test('photos are stored and deleted at once, whatever they show', async () => {
   await vi.waitFor(() => expect(find('#div_photo_preview #photo_2')).not.toBeNull())
   await press('#div_photo_1 button')
   await vi.waitFor(() => expect(find('#photo_1')).toBeNull())
-  expect(await rows('select id, type, image, imageSource, comment from photos')).toEqual([[2, 'Supply Only', 'data:new', 'Camera', '']])
+  expect(await rows('select id, type, image, imageSource, comment from photos')).toEqual([
+    [2, 'Supply Only', 'data:new', 'Camera', ''],
+  ])
 })
 
 test('Back pauses the job without a question, and only leaves one that could not be read', async () => {

@@ -18,7 +18,12 @@ import { offered, readStock } from './stock'
 type Store = (write: (tx: Queries) => Promise<unknown>) => Promise<unknown>
 
 const closed = (what: 'Completed' | 'Paused' | 'Rejected' | 'Cancelled', location: string, jobId = currentJob().id) =>
-  logInfo({ file: 'supplyonly', location, description: `${what} job ${jobId} (awaiting upload)`, details: what === 'Rejected' ? 'Supply Only' : 'Supply only' })
+  logInfo({
+    file: 'supplyonly',
+    location,
+    description: `${what} job ${jobId} (awaiting upload)`,
+    details: what === 'Rejected' ? 'Supply Only' : 'Supply only',
+  })
 
 /** Tyres that were taken for the job and stand on no line. */
 const readRest = async (form: SupplyForm, on?: Queries) =>
@@ -44,7 +49,12 @@ async function close(form: SupplyForm, settings: CompanySettings, { isComplete, 
 }
 
 /** Asks where tyres were taken for the job and stand on no line. False where the fitter keeps the job open: nothing is written then. */
-export async function completeJob(form: SupplyForm, settings: CompanySettings, isStockRight: () => Promise<boolean>, store: Store): Promise<boolean> {
+export async function completeJob(
+  form: SupplyForm,
+  settings: CompanySettings,
+  isStockRight: () => Promise<boolean>,
+  store: Store,
+): Promise<boolean> {
   if (await isCurrentJobRejected()) return true
   let returnsRest = false
   if (usesLiveStock(settings)) {

@@ -12,14 +12,27 @@ import { isLocked, type IdentityField } from '@/reference/tyreCascade'
 const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const right = async () => true
 const idsOf = (tyres: readonly { itemId: unknown }[]) => tyres.map(({ itemId }) => itemId)
-const never = async () => { throw new Error('Nothing is to be asked') }
+const never = async () => {
+  throw new Error('Nothing is to be asked')
+}
 const store = (write: (tx: Queries) => Promise<unknown>) => transaction(write)
 
 const open = (settings = {}) => LoadJobDetails_SupplyOnly('7', settings)
-const queue = async () => (await rows(`select coalesce(transactionType, type) from uploadqueue q
-  left join livestock_transactions t on type = 'LiveStockTransaction' and t.id = q.itemid order by q.id`)).flat()
-const shown = ({ lines }: SupplyForm) => lines.map(({ row, brand, size, pattern, loadIndex, speedRating, isRemould }) =>
-  [row, brand, size, pattern, loadIndex, speedRating, isRemould])
+const queue = async () =>
+  (
+    await rows(`select coalesce(transactionType, type) from uploadqueue q
+  left join livestock_transactions t on type = 'LiveStockTransaction' and t.id = q.itemid order by q.id`)
+  ).flat()
+const shown = ({ lines }: SupplyForm) =>
+  lines.map(({ row, brand, size, pattern, loadIndex, speedRating, isRemould }) => [
+    row,
+    brand,
+    size,
+    pattern,
+    loadIndex,
+    speedRating,
+    isRemould,
+  ])
 
 beforeEach(async () => {
   session.set('currentjobid', '7')
@@ -27,7 +40,9 @@ beforeEach(async () => {
   device.set('currentVehicleContainer', 'VAN-7')
   await rows(`insert into cache_tyrebranddata (id, name) values (1, 'Nordal'), (2, 'Örn')`)
   await rows(`insert into cache_tyresizedata (id, size) values (1, '315/80R22.5'), (2, '11R22.5')`)
-  await rows(`insert into cache_tyrepatterndata (id, pattern_combined, brandid) values (-1, 'NO PATTERN', null), (0, 'PLAIN', 0), (5, 'Trek', 1), (6, 'Haul', 1)`)
+  await rows(
+    `insert into cache_tyrepatterndata (id, pattern_combined, brandid) values (-1, 'NO PATTERN', null), (0, 'PLAIN', 0), (5, 'Trek', 1), (6, 'Haul', 1)`,
+  )
   await rows(`insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values
     (11, 1, 1, 5, '156', 'L', 'true', 'true'), (12, 1, 1, 5, '156', 'L', 'true', 'false'), (13, 1, 1, 6, '', 'M', 'false', 'false'),
     (14, 1, 1, 6, '154', 'M', 'false', 'false'), (15, 1, 1, 6, '154', 'M', 'true', 'false')`)
@@ -48,25 +63,53 @@ beforeEach(async () => {
 /** What stands for a choice in a list. */
 const choice = (value: number | string) => ({ value, text: String(value) })
 async function enter(form: SupplyForm, steps: [IdentityField, number | string][], quantity = '1') {
-  for (const [field, value] of steps) await choose(form.tyre, field, field === 'neworremould' ? value as 1 : choice(value))
+  for (const [field, value] of steps)
+    await choose(form.tyre, field, field === 'neworremould' ? (value as 1) : choice(value))
   form.tyre.quantity = quantity
 }
-const trek: [IdentityField, number | string][] = [['brand', 1], ['size', 1], ['pattern', 5], ['loadindex', '156'], ['speedrating', 'L']]
+const trek: [IdentityField, number | string][] = [
+  ['brand', 1],
+  ['size', 1],
+  ['pattern', 5],
+  ['loadindex', '156'],
+  ['speedrating', 'L'],
+]
 
 test('the job opens as it is stored: a product says what its tyre is, and each line has a tyre of its own', async () => {
   const { form, fleet, isTabletInitiated, stock } = await open(live)
   expect([fleet, isTabletInitiated]).toEqual(["Marlow's", true])
-  expect(form).toMatchObject({ location: 'Gate "B"', fittersname: 'Sam Hartley', fitterssig: null, customersname: '', customersnumber: '', fitternotes: '' })
-  expect(shown(form)).toEqual([[0, 'Örn', '11R22.5', '', 'UNKNOWN', 'NONE', false], [1, 'Nordal', '315/80R22.5', 'Haul', '154', 'M', false]])
-  expect(form.lines.map(({ serialNumber, dotCode, tyres }) => [serialNumber, dotCode, ...idsOf(tyres)])).toEqual([["S'1", '0318', 501], ['', '', 502]])
+  expect(form).toMatchObject({
+    location: 'Gate "B"',
+    fittersname: 'Sam Hartley',
+    fitterssig: null,
+    customersname: '',
+    customersnumber: '',
+    fitternotes: '',
+  })
+  expect(shown(form)).toEqual([
+    [0, 'Örn', '11R22.5', '', 'UNKNOWN', 'NONE', false],
+    [1, 'Nordal', '315/80R22.5', 'Haul', '154', 'M', false],
+  ])
+  expect(form.lines.map(({ serialNumber, dotCode, tyres }) => [serialNumber, dotCode, ...idsOf(tyres)])).toEqual([
+    ["S'1", '0318', 501],
+    ['', '', 502],
+  ])
   expect([offered(form, stock!, 'requested'), offered(form, stock!, 'free')].map(idsOf)).toEqual([[503], [504, 505]])
   expect((await open()).form.lines.map(({ tyres }) => tyres)).toEqual([[], []])
   await rows('delete from jobs')
   await expect(open()).rejects.toThrow('no longer on the device')
 })
 
-test.each([['12.345', '12'], ['0.5', '1'], ['123456', '99999'], ['99999', '99999'], ['-3', '1'], ['', '1'], ['7,9', '7'], ['x', '1']])(
-  'a quantity of "%s" is %s', (typed, quantity) => expect(RoundQuantity(typed)).toBe(quantity))
+test.each([
+  ['12.345', '12'],
+  ['0.5', '1'],
+  ['123456', '99999'],
+  ['99999', '99999'],
+  ['-3', '1'],
+  ['', '1'],
+  ['7,9', '7'],
+  ['x', '1'],
+])('a quantity of "%s" is %s', (typed, quantity) => expect(RoundQuantity(typed)).toBe(quantity))
 
 test('a tyre is entered, changed, doubled and deleted', async () => {
   const { form } = await open()
@@ -77,15 +120,37 @@ test('a tyre is entered, changed, doubled and deleted', async () => {
   changeQuantity(form.tyre)
   Object.assign(form.tyre, { serialNumber: 'S9', dotCode: '0318' })
   expect(await confirmTyre(form)).toBe(true)
-  expect(form.lines[2]).toMatchObject({ row: 2, id: null, isRemould: true, isObsolete: false, otcRef: 12, quantity: '1', serialNumber: 'S9', dotCode: '0318' })
+  expect(form.lines[2]).toMatchObject({
+    row: 2,
+    id: null,
+    isRemould: true,
+    isObsolete: false,
+    otcRef: 12,
+    quantity: '1',
+    serialNumber: 'S9',
+    dotCode: '0318',
+  })
   expect(form.tyre).toMatchObject({ isOpen: false, quantity: '', isAsked: false })
 
   await duplicateLine(form, form.lines[2]!)
   expect(form.lines[3]).toMatchObject({ row: 3, id: null, otcRef: 12, serialNumber: '', dotCode: '0318' })
 
   await openLine(form, form.lines[3]!)
-  expect(form.tyre).toMatchObject({ row: 3, isSingle: false, values: { brand: { text: 'Nordal' }, loadindex: { text: '156' }, neworremould: 2 } })
-  await enter(form, [['pattern', 6], ['loadindex', '154'], ['speedrating', 'M'], ['neworremould', 1]], '7')
+  expect(form.tyre).toMatchObject({
+    row: 3,
+    isSingle: false,
+    values: { brand: { text: 'Nordal' }, loadindex: { text: '156' }, neworremould: 2 },
+  })
+  await enter(
+    form,
+    [
+      ['pattern', 6],
+      ['loadindex', '154'],
+      ['speedrating', 'M'],
+      ['neworremould', 1],
+    ],
+    '7',
+  )
   await confirmTyre(form)
   expect(form.lines[3]).toMatchObject({ row: 3, pattern: '6', otcRef: 14, isRemould: false, quantity: '7' })
 
@@ -106,9 +171,41 @@ test('a tyre is entered, changed, doubled and deleted', async () => {
 })
 
 test.each<[string, [IdentityField, number | string][], unknown]>([
-  ['that nobody can tell in full', [['brand', 1], ['size', 1], ['pattern', 5], ['loadindex', -1], ['speedrating', 'L']], { isObsolete: null, otcRef: null }],
-  ['without a pattern', [['brand', 1], ['size', 1], ['pattern', 0], ['loadindex', '1'], ['speedrating', 'L'], ['neworremould', 1]], { isObsolete: null, otcRef: null }],
-  ['that the catalogue lacks', [['brand', 2], ['size', 1], ['pattern', 5], ['loadindex', '1'], ['speedrating', 'L'], ['neworremould', 1]], { isObsolete: false, otcRef: null }],
+  [
+    'that nobody can tell in full',
+    [
+      ['brand', 1],
+      ['size', 1],
+      ['pattern', 5],
+      ['loadindex', -1],
+      ['speedrating', 'L'],
+    ],
+    { isObsolete: null, otcRef: null },
+  ],
+  [
+    'without a pattern',
+    [
+      ['brand', 1],
+      ['size', 1],
+      ['pattern', 0],
+      ['loadindex', '1'],
+      ['speedrating', 'L'],
+      ['neworremould', 1],
+    ],
+    { isObsolete: null, otcRef: null },
+  ],
+  [
+    'that the catalogue lacks',
+    [
+      ['brand', 2],
+      ['size', 1],
+      ['pattern', 5],
+      ['loadindex', '1'],
+      ['speedrating', 'L'],
+      ['neworremould', 1],
+    ],
+    { isObsolete: false, otcRef: null },
+  ],
 ])('a tyre %s has no product', async (_, steps, product) => {
   const { form } = await open()
   openNew(form)
@@ -122,7 +219,13 @@ test.each<[string, [IdentityField, number | string][], unknown]>([
 test('what is missing before a job is sent', async () => {
   const { form } = await open()
   Object.assign(form, { fittersname: ' ', additionalemail: 'nobody' })
-  expect(missingOf(form, { EnableAdditionalEmailDestinations: true })).toEqual(['fittersname', 'fitterssig', 'customersname', 'customerssig', 'additionalemail'])
+  expect(missingOf(form, { EnableAdditionalEmailDestinations: true })).toEqual([
+    'fittersname',
+    'fitterssig',
+    'customersname',
+    'customerssig',
+    'additionalemail',
+  ])
   form.lines[0]!.speedRating = null
   expect(missingOf(form, {})).toContain('lines')
   form.lines = []
@@ -131,7 +234,9 @@ test('what is missing before a job is sent', async () => {
 
 test('an address for the e-mail counts only where the company allows one', async () => {
   await rows(`update jobs set additionalEmailDestination = 'a@b'`)
-  const addresses = [await open({ EnableAdditionalEmailDestinations: true }), await open()].map(({ form }) => form.additionalemail)
+  const addresses = [await open({ EnableAdditionalEmailDestinations: true }), await open()].map(
+    ({ form }) => form.additionalemail,
+  )
   expect(addresses).toEqual(['a@b', ''])
 })
 
@@ -143,15 +248,27 @@ test('a paused job keeps all that was entered, and the server ids that came mean
   await confirmTyre(form)
   await rows('update workitems set apiid = 999 where id = 21')
   await pauseJob(form, {}, store)
-  expect(await rows('select status, completeddate, totalminutesworked, fleetid, drivername, additionalEmailDestination from jobs'))
-    .toEqual([[9, 0, -1, 4, 'O%27Dell', null]])
-  expect(await rows('select id, apiid, workitemtypeid, quantity, serialnumber, LoadSpeedIndex, isnew, isremould, otc_ref, dotCode, comments from workitems order by id')).toEqual([
+  expect(
+    await rows(
+      'select status, completeddate, totalminutesworked, fleetid, drivername, additionalEmailDestination from jobs',
+    ),
+  ).toEqual([[9, 0, -1, 4, 'O%27Dell', null]])
+  expect(
+    await rows(
+      'select id, apiid, workitemtypeid, quantity, serialnumber, LoadSpeedIndex, isnew, isremould, otc_ref, dotCode, comments from workitems order by id',
+    ),
+  ).toEqual([
     [21, 999, 24, '1', 'S%271', 'UNKNOWN', 'true', 'false', null, '0318', 'kept'],
     [22, 902, 24, '1', '', '154', 'true', 'false', '14', null, null],
     [23, -1, 24, '1', '', '156', 'false', 'true', '12', null, null],
   ])
   expect([form.lines[2]!.id, await queue()]).toEqual([23, ['pause']])
-  expect((await open()).form).toMatchObject({ customersname: "O'Dell", ordernumber: 'PO-1', fitterssig: 'data:one', lines: [{ id: 21 }, { id: 22 }, { id: 23 }] })
+  expect((await open()).form).toMatchObject({
+    customersname: "O'Dell",
+    ordernumber: 'PO-1',
+    fitterssig: 'data:one',
+    lines: [{ id: 21 }, { id: 22 }, { id: 23 }],
+  })
 })
 
 test('a tyre of the van is scanned or picked, and locks what the warehouse knows of it', async () => {
@@ -162,11 +279,17 @@ test('a tyre of the van is scanned or picked, and locks what the warehouse knows
   expect((await findItem(form, stock!, 'STK:32:903'))?.itemId).toBe(503)
   expect(firstLike(offered(form, stock!, 'free'), offered(form, stock!, 'free')[1]!).itemId).toBe(504)
 
-  const locked = () => (['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).filter(field => isLocked(form.tyre, field, rulesOf(form.tyre)))
+  const locked = () =>
+    (['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).filter(field =>
+      isLocked(form.tyre, field, rulesOf(form.tyre)),
+    )
   await takeItem(form, offered(form, stock!, 'free')[0]!)
   expect([form.tyre.quantity, locked()]).toEqual(['1', ['brand', 'size', 'loadindex', 'speedrating', 'neworremould']])
   await takeItem(form, offered(form, stock!, 'requested')[0]!)
-  expect([form.tyre.values.neworremould, locked()]).toEqual([2, ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould']])
+  expect([form.tyre.values.neworremould, locked()]).toEqual([
+    2,
+    ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'],
+  ])
   await confirmTyre(form)
   expect(offered(form, stock!, 'requested')).toEqual([])
   expect(offered(form, stock!, 'free')).toHaveLength(2)
@@ -190,8 +313,19 @@ test('the warehouse hears of each tyre once; No to the question about the others
   expect(again.lines.map(({ tyres }) => idsOf(tyres))).toEqual([[501], [502], [505]])
   for (const paused of [form, again]) await pauseJob(paused, live, store)
   await completeJob(again, live, right, store)
-  expect(await queue()).toEqual(['MoveItem_Job', 'pause', 'pause', 'pause', 'MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
-  expect(await rows('select itemId, jobId, wheelPosition from cache_vehiclestock where id in (3, 5)')).toEqual([[503, null, null], [505, '7', 'N/A']])
+  expect(await queue()).toEqual([
+    'MoveItem_Job',
+    'pause',
+    'pause',
+    'pause',
+    'MoveItem_Job_Cancel',
+    'CompleteInvoice',
+    'complete',
+  ])
+  expect(await rows('select itemId, jobId, wheelPosition from cache_vehiclestock where id in (3, 5)')).toEqual([
+    [503, null, null],
+    [505, '7', 'N/A'],
+  ])
 })
 
 test('lines of the server take what is booked of their product; the rest is offered, and the warehouse hears of nothing twice', async () => {
@@ -213,7 +347,10 @@ test('lines of the server take what is booked of their product; the rest is offe
   expect(idsOf(offered(form, stock!, 'requested'))).toEqual([503])
   await completeJob(form, live, right, store)
   expect(await queue()).toEqual(['MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
-  expect(await rows('select itemId from cache_vehiclestock where jobId = ? order by itemId', '7')).toEqual([[501], [502]])
+  expect(await rows('select itemId from cache_vehiclestock where jobId = ? order by itemId', '7')).toEqual([
+    [501],
+    [502],
+  ])
 })
 
 test('a requested tyre on a line is none that was left', async () => {
@@ -241,12 +378,24 @@ test('a draft brings back neither a deleted line nor a tyre that has gone', asyn
   expect(opened.form.lines).toHaveLength(1)
   const restored = { ...opened.form, lines: draft.lines }
   matchDraft(restored, opened.form.lines, opened.stock)
-  expect(restored.lines.map(({ id, row, tyres }) => [id, row, idsOf(tyres)])).toEqual([[22, 1, [502]], [null, 2, []]])
+  expect(restored.lines.map(({ id, row, tyres }) => [id, row, idsOf(tyres)])).toEqual([
+    [22, 1, [502]],
+    [null, 2, []],
+  ])
   expect(restored.nextRow).toBe(3)
 })
 
-const held = () => Promise.all(['jobs', 'workitems', 'cache_vehiclestock', 'cache_requeststock', 'photos'].map(table => rows(`select * from ${table} order by id`.replace('cache_requeststock order by id', 'cache_requeststock')))
-  .concat(rows('select transactionType, itemId from livestock_transactions order by id'), rows('select type, jobid from uploadqueue order by id')))
+const held = () =>
+  Promise.all(
+    ['jobs', 'workitems', 'cache_vehiclestock', 'cache_requeststock', 'photos']
+      .map(table =>
+        rows(`select * from ${table} order by id`.replace('cache_requeststock order by id', 'cache_requeststock')),
+      )
+      .concat(
+        rows('select transactionType, itemId from livestock_transactions order by id'),
+        rows('select type, jobid from uploadqueue order by id'),
+      ),
+  )
 
 test.each<[string, (form: SupplyForm) => Promise<unknown>]>([
   ['Send', form => completeJob(form, live, right, store)],
@@ -264,7 +413,10 @@ test.each<[string, (form: SupplyForm) => Promise<unknown>]>([
     await takeItem(form, offered(form, stock!, 'free')[1]!)
     await confirmTyre(form)
     breakAfter(statements, 'a statement fails')
-    const isWritten = await work(form).then(() => true, () => false)
+    const isWritten = await work(form).then(
+      () => true,
+      () => false,
+    )
     isDone = !mend()
     if (!isWritten) {
       expect(JSON.stringify(await held())).toBe(before)

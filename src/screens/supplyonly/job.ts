@@ -38,48 +38,66 @@ export interface OpenSupply {
   isTabletInitiated: boolean
 }
 
-export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettings): Promise<OpenSupply> => transaction(async tx => {
-  const job = await oneDecoded(tx.selectFrom('jobs').select([
-    'fleetid', 'location', 'drivername', 'drivertelephone', 'fittersignatureimage', 'driversignatureimage', 'tabletinitiated', 'additionalEmailDestination',
-    'ordernumber', 'fitternotes',
-  ]).where('id', '=', jobId), failure('LoadJobDetails_SupplyOnly', 'Failed to read job details', 203, 'supplyonly'))
-  if (!job) throw new Error(`Job ${jobId} is no longer on the device`)
-  const stock = usesLiveStock(settings) ? await readStock(jobId, tx) : null
-  return {
-    form: {
-      ...await readLines(jobId, stock?.filter(item => item.jobId !== null) ?? [], tx),
-      tyre: newTyre(),
-      location: orEmpty(job.location),
-      fittersname: session.get('username') ?? '',
-      fitterssig: orEmpty(job.fittersignatureimage) || null,
-      customersname: orEmpty(job.drivername),
-      customersnumber: orEmpty(job.drivertelephone),
-      customerssig: orEmpty(job.driversignatureimage) || null,
-      ordernumber: orEmpty(job.ordernumber),
-      additionalemail: settings.EnableAdditionalEmailDestinations ? orEmpty(job.additionalEmailDestination) : '',
-      fitternotes: orEmpty(job.fitternotes),
-    },
-    fleet: await GetFleetName_ForFleetId(job.fleetid, tx),
-    stock,
-    isTabletInitiated: job.tabletinitiated === 'true',
-  }
-})
+export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettings): Promise<OpenSupply> =>
+  transaction(async tx => {
+    const job = await oneDecoded(
+      tx
+        .selectFrom('jobs')
+        .select([
+          'fleetid',
+          'location',
+          'drivername',
+          'drivertelephone',
+          'fittersignatureimage',
+          'driversignatureimage',
+          'tabletinitiated',
+          'additionalEmailDestination',
+          'ordernumber',
+          'fitternotes',
+        ])
+        .where('id', '=', jobId),
+      failure('LoadJobDetails_SupplyOnly', 'Failed to read job details', 203, 'supplyonly'),
+    )
+    if (!job) throw new Error(`Job ${jobId} is no longer on the device`)
+    const stock = usesLiveStock(settings) ? await readStock(jobId, tx) : null
+    return {
+      form: {
+        ...(await readLines(jobId, stock?.filter(item => item.jobId !== null) ?? [], tx)),
+        tyre: newTyre(),
+        location: orEmpty(job.location),
+        fittersname: session.get('username') ?? '',
+        fitterssig: orEmpty(job.fittersignatureimage) || null,
+        customersname: orEmpty(job.drivername),
+        customersnumber: orEmpty(job.drivertelephone),
+        customerssig: orEmpty(job.driversignatureimage) || null,
+        ordernumber: orEmpty(job.ordernumber),
+        additionalemail: settings.EnableAdditionalEmailDestinations ? orEmpty(job.additionalEmailDestination) : '',
+        fitternotes: orEmpty(job.fitternotes),
+      },
+      fleet: await GetFleetName_ForFleetId(job.fleetid, tx),
+      stock,
+      isTabletInitiated: job.tabletinitiated === 'true',
+    }
+  })
 
 /** A draft brings back neither a line that was deleted nor a tyre that has left the van; what it does not know of stays. */
 export function matchDraft(form: SupplyForm, stored: readonly SuppliedTyre[], stock: readonly VanStockItem[] | null) {
   const there = (item: VanStockItem | null) => stock?.find(({ itemId }) => itemId === item?.itemId) ?? null
   form.tyre.item = there(form.tyre.item)
   if (toRaw(form.lines) === stored) return
-  const kept = form.lines.filter(({ id }) => id === null || stored.some(line => line.id === id))
+  const kept = form.lines
+    .filter(({ id }) => id === null || stored.some(line => line.id === id))
     // One that was written before an update of the app can name none.
     .map(line => ({ ...line, tyres: (line.tyres ?? []).flatMap(item => there(item) ?? []) }))
   form.nextRow = Math.max(form.nextRow, ...kept.map(({ row }) => row + 1))
-  const unknown = stored.filter(({ id }) => !kept.some(line => line.id === id))
+  const unknown = stored
+    .filter(({ id }) => !kept.some(line => line.id === id))
     .map(line => ({ ...line, row: form.nextRow++, tyres: line.tyres.filter(item => !isOnLine({ lines: kept }, item)) }))
   form.lines = [...kept, ...unknown]
 }
 
-export type Lack = 'fittersname' | 'fitterssig' | 'customersname' | 'customerssig' | 'suppliedtyres' | 'lines' | 'additionalemail'
+export type Lack =
+  'fittersname' | 'fitterssig' | 'customersname' | 'customerssig' | 'suppliedtyres' | 'lines' | 'additionalemail'
 
 const lacksIndex = ({ loadIndex, speedRating }: SuppliedTyre) => loadIndex === null || speedRating === null
 
@@ -101,23 +119,31 @@ export function missingOf(form: SupplyForm, settings: CompanySettings): Lack[] {
 export const SaveForm = (form: SupplyForm, isComplete: boolean, tx: Queries) => {
   const now = Date.now()
   const jobId = currentJob().id
-  return changeJob(jobId, {
-    location: encodeText(form.location),
-    fittername: encodeText(form.fittersname),
-    fittersignatureimage: form.fitterssig,
-    drivername: encodeText(form.customersname),
-    drivertelephone: encodeText(form.customersnumber),
-    driversignatureimage: form.customerssig,
-    fitternotes: encodeText(form.fitternotes),
-    ordernumber: encodeText(form.ordernumber),
-    additionalEmailDestination: form.additionalemail ? encodeText(form.additionalemail) : null,
-    signaturestimestamp: now,
-    completeddate: isComplete ? now : 0,
-    totalminutesworked: -1,
-  }, {
-    ...failure('UpdateJobLocal', `Failed to update local copy of job ${jobId}`, 202, 'supplyonly'),
-    alert: 'Failed to save job details. Please check the values entered and try again.',
-  }, tx)
+  return changeJob(
+    jobId,
+    {
+      location: encodeText(form.location),
+      fittername: encodeText(form.fittersname),
+      fittersignatureimage: form.fitterssig,
+      drivername: encodeText(form.customersname),
+      drivertelephone: encodeText(form.customersnumber),
+      driversignatureimage: form.customerssig,
+      fitternotes: encodeText(form.fitternotes),
+      ordernumber: encodeText(form.ordernumber),
+      additionalEmailDestination: form.additionalemail ? encodeText(form.additionalemail) : null,
+      signaturestimestamp: now,
+      completeddate: isComplete ? now : 0,
+      totalminutesworked: -1,
+    },
+    {
+      ...failure('UpdateJobLocal', `Failed to update local copy of job ${jobId}`, 202, 'supplyonly'),
+      alert: 'Failed to save job details. Please check the values entered and try again.',
+    },
+    tx,
+  )
 }
 
-export type SupplyPhoto = Pick<Awaited<ReturnType<typeof GetPhotoDetailsByJobId>>[number], 'id' | 'image' | 'imageSource'>
+export type SupplyPhoto = Pick<
+  Awaited<ReturnType<typeof GetPhotoDetailsByJobId>>[number],
+  'id' | 'image' | 'imageSource'
+>

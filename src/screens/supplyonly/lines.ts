@@ -43,15 +43,25 @@ export const lacksTyres = ({ tyres, quantity }: SuppliedTyre) => tyres.length < 
 /** As a line shows it, whichever way it is stored. */
 function indexText(stored: string | null) {
   const text = stored?.trim() ?? null
-  return text === String(UNKNOWN.value) ? UNKNOWN.text : text === String(NONE.value) ? NONE.text : indexChoice(text)?.text ?? null
+  return text === String(UNKNOWN.value)
+    ? UNKNOWN.text
+    : text === String(NONE.value)
+      ? NONE.text
+      : (indexChoice(text)?.text ?? null)
 }
 
 /** Whether the tyre is obsolete, and its product; neither is known of one that the fitter could not tell in full. */
-export async function GetObsoleteAndOtcRefDetail(tyre: StoredTyre): Promise<Pick<SuppliedTyre, 'isObsolete' | 'otcRef'>> {
+export async function GetObsoleteAndOtcRefDetail(
+  tyre: StoredTyre,
+): Promise<Pick<SuppliedTyre, 'isObsolete' | 'otcRef'>> {
   const { loadIndex, speedRating, patternId, isRemould } = tyre
-  if (loadIndex === UNKNOWN.text || speedRating === UNKNOWN.text || [0, -1].includes(wholeNumber(patternId) ?? 0)) return { isObsolete: null, otcRef: null }
+  if (loadIndex === UNKNOWN.text || speedRating === UNKNOWN.text || [0, -1].includes(wholeNumber(patternId) ?? 0))
+    return { isObsolete: null, otcRef: null }
   const asSold = (text: string | null) => (text === NONE.text ? '' : text)
-  const isObsolete = await IsProductObsolete({ ...tyre, loadIndex: asSold(loadIndex), speedRating: asSold(speedRating) }, isRemould)
+  const isObsolete = await IsProductObsolete(
+    { ...tyre, loadIndex: asSold(loadIndex), speedRating: asSold(speedRating) },
+    isRemould,
+  )
   return { isObsolete, otcRef: (await GetOtcProductByFields(tyre, isRemould, isObsolete))?.id ?? null }
 }
 
@@ -66,9 +76,16 @@ interface AskedTyre extends StoredTyre {
 function isMeant(item: VanStockItem, { strecord, otcRef, ...tyre }: AskedTyre): boolean {
   if (isSet(strecord)) return String(item.stockId) === String(strecord)
   if (otcRef !== null && Number(item.otcRef) === otcRef) return true
-  const ids = [[item.brandid, tyre.brandId], [item.sizeid, tyre.sizeId], [item.patternid, tyre.patternId]] as const
-  return ids.every(([one, other]) => one !== null && one === wholeNumber(other))
-    && indexText(item.loadIndex) === tyre.loadIndex && indexText(item.speedRating) === tyre.speedRating
+  const ids = [
+    [item.brandid, tyre.brandId],
+    [item.sizeid, tyre.sizeId],
+    [item.patternid, tyre.patternId],
+  ] as const
+  return (
+    ids.every(([one, other]) => one !== null && one === wholeNumber(other)) &&
+    indexText(item.loadIndex) === tyre.loadIndex &&
+    indexText(item.speedRating) === tyre.speedRating
+  )
 }
 
 /**
@@ -76,31 +93,66 @@ function isMeant(item: VanStockItem, { strecord, otcRef, ...tyre }: AskedTyre): 
  * job has.
  */
 export async function readLines(jobId: string, ofJob: readonly VanStockItem[], on: Queries): Promise<Lines> {
-  const items = await allDecoded(on.selectFrom('workitems').select([
-    'id', 'tyrebrandid', 'tyrepatternid', 'tyresizeid', 'serialnumber', 'quantity', 'LoadSpeedIndex', 'SpeedRating', 'isremould', 'isObsolete', 'otc_ref',
-    'dotCode', 'strecord',
-  ]).where('jobid', '=', jobId).orderBy('id'), unread)
+  const items = await allDecoded(
+    on
+      .selectFrom('workitems')
+      .select([
+        'id',
+        'tyrebrandid',
+        'tyrepatternid',
+        'tyresizeid',
+        'serialnumber',
+        'quantity',
+        'LoadSpeedIndex',
+        'SpeedRating',
+        'isremould',
+        'isObsolete',
+        'otc_ref',
+        'dotCode',
+        'strecord',
+      ])
+      .where('jobid', '=', jobId)
+      .orderBy('id'),
+    unread,
+  )
   let left = ofJob
   const lines: SuppliedTyre[] = []
   for (const [row, item] of items.entries()) {
     const product = await GetOtcProductByOtcRef(item.otc_ref, on)
     const tyre: StoredTyre = product
       ? {
-          brandId: product.brandid, sizeId: product.sizeid, patternId: product.patternid, loadIndex: indexText(product.loadIndex),
-          speedRating: indexText(product.speedRating), isRemould: yesOrNo(product.isRemould),
+          brandId: product.brandid,
+          sizeId: product.sizeid,
+          patternId: product.patternid,
+          loadIndex: indexText(product.loadIndex),
+          speedRating: indexText(product.speedRating),
+          isRemould: yesOrNo(product.isRemould),
         }
       : {
-          brandId: item.tyrebrandid, sizeId: item.tyresizeid, patternId: item.tyrepatternid, loadIndex: indexText(item.LoadSpeedIndex),
-          speedRating: indexText(item.SpeedRating), isRemould: yesOrNo(item.isremould),
+          brandId: item.tyrebrandid,
+          sizeId: item.tyresizeid,
+          patternId: item.tyrepatternid,
+          loadIndex: indexText(item.LoadSpeedIndex),
+          speedRating: indexText(item.SpeedRating),
+          isRemould: yesOrNo(item.isremould),
         }
     const { brand, size, pattern } = await identityOf(tyre, on)
     const asked = { ...tyre, strecord: item.strecord, otcRef: wholeNumber(item.otc_ref) }
     const tyres = left.filter(held => isMeant(held, asked)).slice(0, numberOfTyres(item.quantity))
     left = left.filter(held => !tyres.includes(held))
     lines.push({
-      ...tyre, row, id: item.id, brand: brand?.text ?? '', size: size?.text ?? '', pattern: pattern?.text ?? '',
-      quantity: String(item.quantity ?? ''), serialNumber: orEmpty(item.serialnumber), dotCode: orEmpty(item.dotCode),
-      isObsolete: yesOrNo(item.isObsolete), otcRef: asked.otcRef, tyres,
+      ...tyre,
+      row,
+      id: item.id,
+      brand: brand?.text ?? '',
+      size: size?.text ?? '',
+      pattern: pattern?.text ?? '',
+      quantity: String(item.quantity ?? ''),
+      serialNumber: orEmpty(item.serialnumber),
+      dotCode: orEmpty(item.dotCode),
+      isObsolete: yesOrNo(item.isObsolete),
+      otcRef: asked.otcRef,
+      tyres,
     })
   }
   return { lines, nextRow: lines.length }
@@ -112,7 +164,13 @@ export function addLine(form: Lines, line: Omit<SuppliedTyre, 'row' | 'id'>) {
 
 /** All but its serial number, which no other tyre has. */
 export async function duplicateLine(form: Lines, line: SuppliedTyre) {
-  addLine(form, { ...line, ...await GetObsoleteAndOtcRefDetail(line), quantity: line.quantity || '1', serialNumber: '', tyres: [] })
+  addLine(form, {
+    ...line,
+    ...(await GetObsoleteAndOtcRefDetail(line)),
+    quantity: line.quantity || '1',
+    serialNumber: '',
+    tyres: [],
+  })
 }
 
 /** At once, with the tyres that go back to the van. */
@@ -120,7 +178,11 @@ export async function deleteLine(form: Lines, { row, id, tyres }: SuppliedTyre) 
   const booked = tyres.filter(isBooked)
   try {
     await transaction(async tx => {
-      if (id !== null) await run(tx.deleteFrom('workitems').where('id', '=', id), failure('DeleteWorkItem', `Failed to delete work item ${id}`, 204, 'supplyonly'))
+      if (id !== null)
+        await run(
+          tx.deleteFrom('workitems').where('id', '=', id),
+          failure('DeleteWorkItem', `Failed to delete work item ${id}`, 204, 'supplyonly'),
+        )
       await returnToVan(currentJob().id, booked, tx)
     })
     for (const tyre of booked) Object.assign(tyre, { jobId: null, wheelPosition: null })
@@ -132,7 +194,10 @@ export async function deleteLine(form: Lines, { row, id, tyres }: SuppliedTyre) 
 
 /** A new line has its id when all is committed. */
 export async function SaveWorkItems(lines: readonly SuppliedTyre[], tx: Queries) {
-  const failed = { ...failure('SaveWorkItems', 'Failed to save the supplied tyres', 201, 'supplyonly'), alert: 'Failed to save work items to database' }
+  const failed = {
+    ...failure('SaveWorkItems', 'Failed to save the supplied tyres', 201, 'supplyonly'),
+    alert: 'Failed to save work items to database',
+  }
   const jobid = currentJob().id
   for (const line of lines) {
     const columns = {
@@ -156,7 +221,13 @@ export async function SaveWorkItems(lines: readonly SuppliedTyre[], tx: Queries)
       await run(tx.updateTable('workitems').set(columns).where('id', '=', line.id), failed)
       continue
     }
-    const stored = await one(tx.insertInto('workitems').values({ ...columns, apiid: -1 }).returning('id'), failed)
+    const stored = await one(
+      tx
+        .insertInto('workitems')
+        .values({ ...columns, apiid: -1 })
+        .returning('id'),
+      failed,
+    )
     whenCommitted(() => void (line.id = stored!.id))
   }
 }

@@ -2,7 +2,10 @@ import { database, type Queries } from '@/database/connection'
 import { orNone } from '@/database/text'
 import { scannedStock } from '@/stock/barcodes'
 import {
-  GetAssignedAllocatedTyreStockByJobId, GetUnassignedAllocatedTyreStockByJobId, GetUnassignedVehicleStockByType, type VanStockItem,
+  GetAssignedAllocatedTyreStockByJobId,
+  GetUnassignedAllocatedTyreStockByJobId,
+  GetUnassignedVehicleStockByType,
+  type VanStockItem,
 } from '@/stock/vanStockReads'
 import type { Lines } from './lines'
 
@@ -10,9 +13,9 @@ export type Offer = 'requested' | 'free'
 
 /** The tyres of the van: with the job already, asked for by the office, and free. */
 export const readStock = async (jobId: string, on: Queries = database): Promise<VanStockItem[]> => [
-  ...await GetAssignedAllocatedTyreStockByJobId(jobId, on),
-  ...await GetUnassignedAllocatedTyreStockByJobId(jobId, on),
-  ...await GetUnassignedVehicleStockByType('T', on),
+  ...(await GetAssignedAllocatedTyreStockByJobId(jobId, on)),
+  ...(await GetUnassignedAllocatedTyreStockByJobId(jobId, on)),
+  ...(await GetUnassignedVehicleStockByType('T', on)),
 ]
 
 export const isOnLine = ({ lines }: Pick<Lines, 'lines'>, item: VanStockItem) =>
@@ -27,9 +30,15 @@ export const findItem = async (form: Lines, stock: readonly VanStockItem[], code
   [...offered(form, stock, 'free'), ...offered(form, stock, 'requested')].find(await scannedStock(code))
 
 /** One is as good as another of its stock code. */
-export const firstLike = (items: readonly VanStockItem[], { stockCode }: VanStockItem) => items.find(item => item.stockCode === stockCode)!
+export const firstLike = (items: readonly VanStockItem[], { stockCode }: VanStockItem) =>
+  items.find(item => item.stockCode === stockCode)!
 
 export const stockColumns = [
   { name: 'code', heading: 'Stock Code', look: 'title', text: ({ stockCode }: VanStockItem) => orNone(stockCode) },
-  { name: 'description', heading: 'Stock Description', look: 'lines', text: ({ stockLongDescription }: VanStockItem) => orNone(stockLongDescription) },
+  {
+    name: 'description',
+    heading: 'Stock Description',
+    look: 'lines',
+    text: ({ stockLongDescription }: VanStockItem) => orNone(stockLongDescription),
+  },
 ] as const

@@ -16,11 +16,21 @@ const truck = { vehicleTypeId: 1, vehicleTypeName: 'Truck' }
 beforeEach(async () => {
   session.set('currentjobid', jobId)
   session.set('job_current_type', '2')
-  setCurrentVehicle({ vehicleId: '3001', vrm: 'AB12 CDE', make: null, fleetId: 4, fleetNumber: null, axles: [], wheelPositions: ['A1', 'C1'] })
+  setCurrentVehicle({
+    vehicleId: '3001',
+    vrm: 'AB12 CDE',
+    make: null,
+    fleetId: 4,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: ['A1', 'C1'],
+  })
   await workedJob()
   await rows(`insert into cache_tyrebranddata (id, name) values (21, 'Nordal'), (31, 'Örn')`)
   await rows(`insert into cache_tyresizedata (id, size) values (22, '315/80R22.5')`)
-  await rows(`insert into cache_tyrepatterndata (id, pattern_combined, brandid) values (0, 'PLAIN', 0), (23, 'Trek', 21)`)
+  await rows(
+    `insert into cache_tyrepatterndata (id, pattern_combined, brandid) values (0, 'PLAIN', 0), (23, 'Trek', 21)`,
+  )
   await rows(`insert into cache_tyreconditions (id, conditionText) values (2, 'Good')`)
 })
 
@@ -30,11 +40,23 @@ const use = (settings: CompanySettings) => session.set('KorvelCompanySettings', 
 async function rule(settings: Partial<Record<string, number>>) {
   use({ EnableVehicleTypes: true })
   setCurrentVehicleType(truck)
-  await rows(`insert or replace into cache_vehicletypes (vehicleTypeId ${Object.keys(settings).map(key => `, ${key}`).join('')}) values (1 ${Object.values(settings).map(value => `, ${value}`).join('')})`)
+  await rows(
+    `insert or replace into cache_vehicletypes (vehicleTypeId ${Object.keys(settings)
+      .map(key => `, ${key}`)
+      .join('')}) values (1 ${Object.values(settings)
+      .map(value => `, ${value}`)
+      .join('')})`,
+  )
 }
 
 const item = async (columns: string, wheel = 'A1') =>
-  (await rows(`select ${columns} from workitems where jobid = ? and wheelposition = ? and parentworkitemid is null order by id`, jobId, wheel))[0]
+  (
+    await rows(
+      `select ${columns} from workitems where jobid = ? and wheelposition = ? and parentworkitemid is null order by id`,
+      jobId,
+      wheel,
+    )
+  )[0]
 
 const good: Partial<TyreReportRow> = { tyreCondition: 2 }
 
@@ -48,23 +70,66 @@ async function save(changed: Partial<TyreReportRow> = {}) {
 test('a wheel keeps its work and its tyre under the report; one without gets an inspection', async () => {
   const report = await openReport()
   expect(report.rows[0]).toMatchObject({
-    treadDepthOuter: '14.5', treadDepthMiddle: '14', pressure: '120', pressureAfter: '125', isRegrooved: true, TyreServiceable: true, tyreCondition: 2,
-    comments: `it's new`, brandId: 21, loadIndex: '152', isNew: 'true', isRemould: 'false', plyRating: '16', dotCode: '2319',
+    treadDepthOuter: '14.5',
+    treadDepthMiddle: '14',
+    pressure: '120',
+    pressureAfter: '125',
+    isRegrooved: true,
+    TyreServiceable: true,
+    tyreCondition: 2,
+    comments: `it's new`,
+    brandId: 21,
+    loadIndex: '152',
+    isNew: 'true',
+    isRemould: 'false',
+    plyRating: '16',
+    dotCode: '2319',
   })
   Object.assign(report.rows[0]!, { treadDepthOuter: '12.3', pressureAfter: '', comments: '', TyreServiceable: false })
   Object.assign(report.rows[1]!, { dotCode: '0318', patternId: 0, loadIndex: 'UNKNOWN', comments: `the "kerb"` })
   await SaveDetails(report)
   const columns = `workitemtypeid, treaddepthouter, PressureAfter, comments, TyreServiceable, tyrepatternid, LoadSpeedIndex, dotCode, completeddate, otc_ref, isparent,
     tabletinitiated`
-  expect(await item(columns)).toEqual([1, 12.3, null, null, 'false', 23, '152', '2319', 1_790_000_300_000, 55, 'true', 'false'])
-  expect(await item(columns, 'C1')).toEqual([27, null, null, 'the %22kerb%22', null, 0, 'UNKNOWN', '0318', 1, null, 'true', 'true'])
+  expect(await item(columns)).toEqual([
+    1,
+    12.3,
+    null,
+    null,
+    'false',
+    23,
+    '152',
+    '2319',
+    1_790_000_300_000,
+    55,
+    'true',
+    'false',
+  ])
+  expect(await item(columns, 'C1')).toEqual([
+    27,
+    null,
+    null,
+    'the %22kerb%22',
+    null,
+    0,
+    'UNKNOWN',
+    '0318',
+    1,
+    null,
+    'true',
+    'true',
+  ])
 
   const stored = await rows('select * from workitems order by id')
   await SaveDetails(await openReport())
   expect(await rows('select * from workitems order by id')).toEqual(stored)
 })
 
-test.each([[3, 1], [27, 1], [1, ''], [null, '']])('of work of type %s that is open the save makes the date %s', async (type, date) => {
+test.each([
+  [3, 1],
+  [27, 1],
+  [1, ''],
+  [null, ''],
+])('of work of type %s that is open the save makes the date %s', async (type, date) => {
   await rows(`update workitems set workitemtypeid = ?, completeddate = '' where id = 6`, type)
   await save()
   expect(await item('workitemtypeid, completeddate')).toEqual([type, date])
@@ -85,7 +150,9 @@ test('what a type of vehicle does not show is left alone, in an audit too', asyn
   session.set('job_current_type', '5')
   await rows(`update workitems set hasbeenregrooved = null where id = 6`)
   await save({ treadDepthOuter: '1', treadDepthInner: '2', TyreServiceable: null, tyreCondition: null })
-  expect(await item('hasbeenregrooved, treaddepthouter, treaddepthinner, TyreServiceable, TyreCondition, tyresizeid')).toEqual([null, 14.5, 2, 'true', 2, 22])
+  expect(
+    await item('hasbeenregrooved, treaddepthouter, treaddepthinner, TyreServiceable, TyreCondition, tyresizeid'),
+  ).toEqual([null, 14.5, 2, 'true', 2, 22])
 })
 
 test('a save that fails leaves work and photos as they were', async () => {
@@ -97,7 +164,9 @@ test('a save that fails leaves work and photos as they were', async () => {
   expect([await rows('select * from workitems'), await loadInspectionPhotos(jobId)]).toEqual([before, []])
   await rows('drop trigger refuse')
   await SaveDetails(report)
-  expect(await rows(`select comment, imageSource from photos where type = 'QuickInspectImage'`)).toEqual([['Image - Tyre Report A1', 'Gallery']])
+  expect(await rows(`select comment, imageSource from photos where type = 'QuickInspectImage'`)).toEqual([
+    ['Image - Tyre Report A1', 'Gallery'],
+  ])
 })
 
 test('what is missing is asked for in one order, and nothing that is not shown', async () => {
@@ -108,8 +177,12 @@ test('what is missing is asked for in one order, and nothing that is not shown',
   const photo = (position: string) => report.photos.push({ id: null, position, image: 'data:', imageSource: 'Camera' })
   photo('A1')
   const steps: [Partial<TyreReportRow>, string | undefined][] = [
-    [{}, 'fields'], [{ treadDepthInner: '0' }, 'fields'], [{ tyreCondition: 2 }, 'serviceable'], [{ TyreServiceable: false }, 'photos'],
-    [{ brandId: 0, isRemould: 'true' }, 'identity'], [{ brandId: 21 }, undefined],
+    [{}, 'fields'],
+    [{ treadDepthInner: '0' }, 'fields'],
+    [{ tyreCondition: 2 }, 'serviceable'],
+    [{ TyreServiceable: false }, 'photos'],
+    [{ brandId: 0, isRemould: 'true' }, 'identity'],
+    [{ brandId: 21 }, undefined],
   ]
   for (const [place, [entered, check]] of steps.entries()) {
     Object.assign(second!, entered)
@@ -127,31 +200,69 @@ test('without rules only a condition is asked for, as far as there are any', asy
 })
 
 test.each<[Field, number | null, boolean, string]>([
-  ['treadDepthInner', null, false, 'shown marked'], ['treadDepthInner', 0, false, 'shown marked needed'], ['treadDepthInner', 1, false, 'shown'],
-  ['treadDepthInner', 2, false, ''], ['treadDepthInner', 0, true, 'shown marked'], ['treadDepthInner', 2, true, 'marked'],
-  ['tyreCondition', null, false, 'shown marked needed'], ['tyreCondition', 1, false, 'shown'], ['tyreCondition', 1, true, 'shown marked needed'],
-  ['tyreCondition', 2, true, 'marked'], ['TyreServiceable', 0, true, 'shown marked needed'], ['isRegrooved', 0, false, 'shown needed'],
-  ['brand', 2, false, 'shown marked'], ['brand', 0, false, 'shown marked needed'],
-  ['size', 2, false, ''], ['size', 2, true, 'shown marked'], ['size', 3, false, 'shown marked'],
-  ['plyrating', null, false, 'shown'], ['plyrating', 0, false, 'shown marked needed'], ['plyrating', 0, true, 'shown needed'],
+  ['treadDepthInner', null, false, 'shown marked'],
+  ['treadDepthInner', 0, false, 'shown marked needed'],
+  ['treadDepthInner', 1, false, 'shown'],
+  ['treadDepthInner', 2, false, ''],
+  ['treadDepthInner', 0, true, 'shown marked'],
+  ['treadDepthInner', 2, true, 'marked'],
+  ['tyreCondition', null, false, 'shown marked needed'],
+  ['tyreCondition', 1, false, 'shown'],
+  ['tyreCondition', 1, true, 'shown marked needed'],
+  ['tyreCondition', 2, true, 'marked'],
+  ['TyreServiceable', 0, true, 'shown marked needed'],
+  ['isRegrooved', 0, false, 'shown needed'],
+  ['brand', 2, false, 'shown marked'],
+  ['brand', 0, false, 'shown marked needed'],
+  ['size', 2, false, ''],
+  ['size', 2, true, 'shown marked'],
+  ['size', 3, false, 'shown marked'],
+  ['plyrating', null, false, 'shown'],
+  ['plyrating', 0, false, 'shown marked needed'],
+  ['plyrating', 0, true, 'shown needed'],
 ])('%s in state %s (in an audit: %s) is %s', async (field, state, isAudit, held) => {
-  await rule(Object.fromEntries(['TreadDepthInner', 'TyreCondition', 'TyreServiceable', 'Regrooved', 'Brand', 'Size', 'plyRating'].map(setting => [setting, state ?? 'null'])) as never)
+  await rule(
+    Object.fromEntries(
+      ['TreadDepthInner', 'TyreCondition', 'TyreServiceable', 'Regrooved', 'Brand', 'Size', 'plyRating'].map(
+        setting => [setting, state ?? 'null'],
+      ),
+    ) as never,
+  )
   const { rules } = await openReport()
   const { isShown, isMarked, isNeeded } = stateOf(field, { ...rules, isAudit })
   expect([isShown && 'shown', isMarked && 'marked', isNeeded && 'needed'].filter(Boolean).join(' ')).toBe(held)
 })
 
 test('a tyre is shown as it is stored, and stays so up to the first other choice', async () => {
-  await rows(`insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (1, 21, 22, 23, '', 'M', 'true', 'false')`)
+  await rows(
+    `insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (1, 21, 22, 23, '', 'M', 'true', 'false')`,
+  )
   await rows(`update workitems set LoadSpeedIndex = '' where id = 6`)
-  const { rows: [row, empty], rules } = await openReport()
+  const {
+    rows: [row, empty],
+    rules,
+  } = await openReport()
   const tyre = await openTyre(row!, tyreRules(rules))
-  expect(tyre.values).toMatchObject({ brand: { text: 'Nordal' }, size: { text: '315/80R22.5' }, pattern: { text: 'Trek' }, loadindex: { text: 'NONE' }, neworremould: 2 })
-  expect([tyre.isDecided, unknownFirst(tyre.offered.loadindex).map(({ text }) => text)]).toEqual([true, ['UNKNOWN', 'NONE']])
+  expect(tyre.values).toMatchObject({
+    brand: { text: 'Nordal' },
+    size: { text: '315/80R22.5' },
+    pattern: { text: 'Trek' },
+    loadindex: { text: 'NONE' },
+    neworremould: 2,
+  })
+  expect([tyre.isDecided, unknownFirst(tyre.offered.loadindex).map(({ text }) => text)]).toEqual([
+    true,
+    ['UNKNOWN', 'NONE'],
+  ])
   expect(await chosenTyre(row!, tyre.values)).toEqual({ isNew: 'false', isRemould: 'true' })
 
   const other = { ...tyre.values, size: { value: 9, text: '11R22.5' }, pattern: null }
-  expect(await chosenTyre(row!, other)).toMatchObject({ sizeId: 9, patternId: null, loadIndex: 'NONE', speedRating: 'M' })
+  expect(await chosenTyre(row!, other)).toMatchObject({
+    sizeId: 9,
+    patternId: null,
+    loadIndex: 'NONE',
+    speedRating: 'M',
+  })
   expect(await chosenTyre(row!, other)).not.toHaveProperty('brandId')
 
   // The catalogue of the device lacks its brand.
@@ -161,7 +272,10 @@ test('a tyre is shown as it is stored, and stays so up to the first other choice
 })
 
 test('a tyre whose names can not be read does not open', async () => {
-  const { rows: [row], rules } = await openReport()
+  const {
+    rows: [row],
+    rules,
+  } = await openReport()
   await rows('drop table cache_tyresizedata')
   await expect(openTyre(row!, tyreRules(rules))).rejects.toThrow('Failed to read size description for size 22')
 })

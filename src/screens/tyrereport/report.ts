@@ -40,7 +40,9 @@ export type TyreReportRow = {
 
 /** An empty text is a value, too. */
 const textOrNull = (column: Cell<unknown>['column']): Cell<string | null> => ({
-  column, shown: stored => stored as string | null, stored: text => text && encodeText(text),
+  column,
+  shown: stored => stored as string | null,
+  stored: text => text && encodeText(text),
 })
 
 const cells: Cells<TyreReportRow> = {
@@ -77,7 +79,7 @@ export interface TyreReport {
 export async function openReport(): Promise<TyreReport> {
   const settings = companySettings()
   const vehicleType = await inPassing(currentFieldRules(settings))
-  const conditions = await inPassing(GetTabletTyreConditions()) ?? []
+  const conditions = (await inPassing(GetTabletTyreConditions())) ?? []
   return {
     settings,
     rules: { vehicleType, isAudit: currentJob().inspection === 'audit' },
@@ -101,7 +103,8 @@ const empty: Record<Field, (row: TyreReportRow, report: Part) => boolean> = {
   pressureAfter: row => row.pressureAfter === '',
   isRegrooved: () => false,
   TyreServiceable: row => row.TyreServiceable === null,
-  tyreCondition: (row, { conditions }) => conditions.length > 0 && !conditions.some(({ value }) => value === row.tyreCondition),
+  tyreCondition: (row, { conditions }) =>
+    conditions.length > 0 && !conditions.some(({ value }) => value === row.tyreCondition),
   brand: row => hasNone(row.brandId),
   size: row => hasNone(row.sizeId),
   pattern: row => row.patternId === null,
@@ -120,20 +123,29 @@ export const checks = {
     told: mandatory,
     fields: ['treadDepthInner', 'treadDepthMiddle', 'treadDepthOuter', 'pressure', 'pressureAfter', 'tyreCondition'],
   },
-  serviceable: { told: 'Please select either yes or no for the Is Tyre Servicable field.', fields: ['TyreServiceable'] },
+  serviceable: {
+    told: 'Please select either yes or no for the Is Tyre Servicable field.',
+    fields: ['TyreServiceable'],
+  },
   photos: { told: 'Photos must be taken.', fields: [] },
-  identity: { told: mandatory, fields: ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould', 'plyrating', 'dotcode'] },
+  identity: {
+    told: mandatory,
+    fields: ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould', 'plyrating', 'dotcode'],
+  },
 } as const satisfies Record<string, { told: string; fields: readonly Field[] }>
 
 export type Check = keyof typeof checks
 
-export const lacks = (row: TyreReportRow, field: Field, report: Part) => stateOf(field, report.rules).isNeeded && empty[field](row, report)
+export const lacks = (row: TyreReportRow, field: Field, report: Part) =>
+  stateOf(field, report.rules).isNeeded && empty[field](row, report)
 
-const needsPhotos = ({ settings }: Part) => settings.AdditionalPhotosEnabled === true && settings.AdditionalPhotosMandatory === true
+const needsPhotos = ({ settings }: Part) =>
+  settings.AdditionalPhotosEnabled === true && settings.AdditionalPhotosMandatory === true
 
-export const fails = (row: TyreReportRow, check: Check, report: Part): boolean => (check === 'photos'
-  ? needsPhotos(report) && !report.photos.some(({ position }) => position === row.wheelPosition)
-  : checks[check].fields.some(field => lacks(row, field, report)))
+export const fails = (row: TyreReportRow, check: Check, report: Part): boolean =>
+  check === 'photos'
+    ? needsPhotos(report) && !report.photos.some(({ position }) => position === row.wheelPosition)
+    : checks[check].fields.some(field => lacks(row, field, report))
 
 /** Something is known of the tyre, and nothing that must be is missing. */
 export const isIdentified = (row: TyreReportRow, report: Part) =>
@@ -152,8 +164,8 @@ const inspections: (number | null)[] = [WorkItemType.FullInspection, WorkItemTyp
 
 /** An inspection is done now. Another tyre is no longer the product that was fitted. */
 const besides = (before: WorkItem, after: Partial<WorkItem>): Partial<WorkItem> => ({
-  ...inspections.includes(before.workitemtypeid) && { completeddate: 1 },
-  ...identity.some(column => before[column] !== after[column]) && { otc_ref: 'null', isObsolete: 'null' },
+  ...(inspections.includes(before.workitemtypeid) && { completeddate: 1 }),
+  ...(identity.some(column => before[column] !== after[column]) && { otc_ref: 'null', isObsolete: 'null' }),
 })
 
 export const SaveDetails = ({ rows, photos, rules }: TyreReport, on?: Queries) =>

@@ -1,7 +1,14 @@
 import { reactive } from 'vue'
 import type { Choice } from '@/database/query'
 import { flagOf } from '@/database/text'
-import { fillTyre, identityFields, isSameChoice, noTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import {
+  fillTyre,
+  identityFields,
+  isSameChoice,
+  noTyre,
+  type IdentityField,
+  type TyreRules,
+} from '@/reference/tyreCascade'
 import { identityOf, isRemouldOf, UNKNOWN, type TyreIdentity } from '@/reference/tyreIdentity'
 import { stateOf, type FieldRules } from './fields'
 import type { TyreReportRow } from './report'
@@ -12,9 +19,15 @@ export const tyreRules = (rules: FieldRules): TyreRules => ({
   hasPattern: true,
 })
 
-const identityOfRow = ({ brandId, sizeId, patternId, loadIndex, speedRating, isNew, isRemould }: TyreReportRow) => identityOf({
-  brandId, sizeId, patternId, loadIndex, speedRating, isRemould: isRemouldOf(isNew, isRemould),
-})
+const identityOfRow = ({ brandId, sizeId, patternId, loadIndex, speedRating, isNew, isRemould }: TyreReportRow) =>
+  identityOf({
+    brandId,
+    sizeId,
+    patternId,
+    loadIndex,
+    speedRating,
+    isRemould: isRemouldOf(isNew, isRemould),
+  })
 
 export async function openTyre(row: TyreReportRow, rules: TyreRules) {
   const tyre = reactive(noTyre())
@@ -23,7 +36,8 @@ export async function openTyre(row: TyreReportRow, rules: TyreRules) {
 }
 
 /** The fitter who can't tell finds it first here. */
-export const unknownFirst = (offered: readonly Choice[]) => (offered.length ? [UNKNOWN, ...offered.filter(({ value }) => value !== UNKNOWN.value)] : [])
+export const unknownFirst = (offered: readonly Choice[]) =>
+  offered.length ? [UNKNOWN, ...offered.filter(({ value }) => value !== UNKNOWN.value)] : []
 
 const idOf = (chosen: Choice | null) => (chosen ? Number(chosen.value) : null)
 const textOf = (chosen: Choice | null) => chosen?.text ?? null

@@ -8,9 +8,11 @@ test('the log is filtered by errors, by server calls, and by both', async () => 
   await CreateLogEntry({ ...entry, description: 'error' })
   await CreateLogEntry({ ...entry, description: 'call', isError: false, isApiCall: true })
   await CreateLogEntry({ ...entry, description: 'both', isApiCall: true })
-  const listed = async (errors: boolean, apiCalls: boolean) => (await LoadLogs(errors, apiCalls)).map(({ description }) => description)
-  expect(await Promise.all([listed(false, false), listed(true, false), listed(false, true), listed(true, true)]))
-    .toEqual([['neither', 'error', 'call', 'both'], ['error', 'both'], ['call', 'both'], ['both']])
+  const listed = async (errors: boolean, apiCalls: boolean) =>
+    (await LoadLogs(errors, apiCalls)).map(({ description }) => description)
+  expect(
+    await Promise.all([listed(false, false), listed(true, false), listed(false, true), listed(true, true)]),
+  ).toEqual([['neither', 'error', 'call', 'both'], ['error', 'both'], ['call', 'both'], ['both']])
 })
 
 test('the details of an entry have their quotes', async () => {

@@ -2,7 +2,8 @@ import { database } from '@/database/connection'
 import { decodeText } from '@/database/text'
 
 export function LoadLogs(errorsOnly: boolean, apiCallsOnly: boolean) {
-  let entries = database.selectFrom('log')
+  let entries = database
+    .selectFrom('log')
     .select(['id', 'datetime', 'file', 'location', 'iserror', 'isapicall', 'description', 'errorcode'])
   if (errorsOnly) entries = entries.where('iserror', '=', 'true')
   if (apiCallsOnly) entries = entries.where('isapicall', '=', 'true')

@@ -14,7 +14,15 @@ async function openScreen() {
   useBackOffice()
   session.set('currentjobid', '7')
   session.set('currentwheelpos', 'A1')
-  setCurrentVehicle({ vehicleId: '3', vrm: 'A 1', make: null, fleetId: 4, fleetNumber: null, axles: [], wheelPositions: ['A1', 'B1'] })
+  setCurrentVehicle({
+    vehicleId: '3',
+    vrm: 'A 1',
+    make: null,
+    fleetId: 4,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: ['A1', 'B1'],
+  })
   await rows(`insert into jobs (id, jobtypeid, status, vehicleid) values ('7', 1, 8, '3')`)
   show(WheelPosition)
 }
@@ -35,7 +43,7 @@ test('a wheel that is only looked at stores nothing', async () => {
   expect(await rows('select field from drafts')).toEqual([])
 })
 
-test('the fitted tyre\'s brand and size can be picked of those that the company uses most', async () => {
+test("the fitted tyre's brand and size can be picked of those that the company uses most", async () => {
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values (1, 'Fit', 1)`)
   await rows(`insert into cache_commonbrands (brandid, brandname) values (5, 'Nordal'), (6, 'Orn')`)
   await rows(`insert into workitems (jobid, wheelposition, workitemtypeid) values ('7', 'A1', 1)`)
@@ -43,27 +51,58 @@ test('the fitted tyre\'s brand and size can be picked of those that the company 
   const brand = await found('#all.shown #input_brand')
   brand.focus()
   brand.click()
-  await soon(() => expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual(['Nordal', 'Orn']))
+  await soon(() =>
+    expect([...document.querySelectorAll('.options .q-item')].map(item => item.textContent)).toEqual(['Nordal', 'Orn']),
+  )
 })
 
 test('a tyre can be scanned and picked where the type of the vehicle hides all that would tell of it', async () => {
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true, EnableVehicleTypes: true }))
+  session.set(
+    'KorvelCompanySettings',
+    JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true, EnableVehicleTypes: true }),
+  )
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 1, vehicleTypeName: 'Truck' }))
-  const hidden = ['Brand', 'Size', 'Pattern', 'loadIndex', 'speedRating', 'NewOrRemould', 'Regrooved', 'SerialNumber', 'dotCode', 'plyRating']
-  await rows(`insert into cache_vehicletypes (vehicleTypeId, ${hidden.join()}) values (1, ${hidden.map(() => 2).join()})`)
+  const hidden = [
+    'Brand',
+    'Size',
+    'Pattern',
+    'loadIndex',
+    'speedRating',
+    'NewOrRemould',
+    'Regrooved',
+    'SerialNumber',
+    'dotCode',
+    'plyRating',
+  ]
+  await rows(
+    `insert into cache_vehicletypes (vehicleTypeId, ${hidden.join()}) values (1, ${hidden.map(() => 2).join()})`,
+  )
   await rows(`insert into workitems (jobid, wheelposition, workitemtypeid) values ('7', 'A1', 1)`)
   await openScreen()
   await found('#all.shown #btn_scan_stock_tyre')
-  expect([document.querySelector('#input_serialnumber'), document.querySelector('#btn_add_stock_tyre')]).toEqual([null, expect.anything()])
+  expect([document.querySelector('#input_serialnumber'), document.querySelector('#btn_add_stock_tyre')]).toEqual([
+    null,
+    expect.anything(),
+  ])
 })
 
 test('goods and services that lack their stock are marked', async () => {
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
-  await rows(`insert into cache_workitemtypes (id, description, classificationid) values (6, 'Balance', 3), (9, 'Wash', 3), (17, 'Valve', 2)`)
-  await rows(`insert into cache_ancillarystock (stockId, workItemTypeId, stockCode) values (101, 17, 'VALVE'), (102, 6, 'WEIGHT')`)
+  await rows(
+    `insert into cache_workitemtypes (id, description, classificationid) values (6, 'Balance', 3), (9, 'Wash', 3), (17, 'Valve', 2)`,
+  )
+  await rows(
+    `insert into cache_ancillarystock (stockId, workItemTypeId, stockCode) values (101, 17, 'VALVE'), (102, 6, 'WEIGHT')`,
+  )
   await openScreen()
-  for (const id of ['#chk_service_6', '#chk_service_9', '#chk_goods_17', '#button_save']) await press(`#all.shown ${id}`)
-  await soon(() => expect([...document.querySelectorAll('.tick.error')].map(({ id }) => id)).toEqual(['chk_service_6', 'chk_goods_17']))
+  for (const id of ['#chk_service_6', '#chk_service_9', '#chk_goods_17', '#button_save'])
+    await press(`#all.shown ${id}`)
+  await soon(() =>
+    expect([...document.querySelectorAll('.tick.error')].map(({ id }) => id)).toEqual([
+      'chk_service_6',
+      'chk_goods_17',
+    ]),
+  )
 })
 
 test('a quick inspection without a tread depth leads to the first', async () => {

@@ -5,7 +5,11 @@ import { currentJob } from '@/jobs/currentJob'
 import { GetCompanyByFleetId } from '@/reference/fleets'
 import { GetCasingStockIdsBySize } from '@/stock/casings'
 import {
-  DeleteQueuedCasingById, GetQueuedCasingByJobIdAndWheelPosition, InsertQueuedCasing, UpdateQueuedCasingByWheelPositionAndJob, type RemovedCasing,
+  DeleteQueuedCasingById,
+  GetQueuedCasingByJobIdAndWheelPosition,
+  InsertQueuedCasing,
+  UpdateQueuedCasingByWheelPositionAndJob,
+  type RemovedCasing,
 } from '@/stock/queuedCasings'
 import type { Part } from './fields'
 import { becomesCasing, hasRemovedTyre, isShown, OTHER_REASON, removedPart, type WheelForm } from './form'
@@ -18,7 +22,13 @@ export async function PopulateCasingStockIdDropdown(form: WheelForm, part: Part)
   const size = values.size?.value ?? null
   if (!isShown(form, part, 'casingstockid') || size === form.casingStockIds[part].size) return
   const lines = values.size ? await GetCasingStockIdsBySize(values.size.text) : []
-  form.casingStockIds[part] = { size, lines: lines.map(({ stockId, size, description }) => ({ value: Number(stockId), text: `${size} (${description})` })) }
+  form.casingStockIds[part] = {
+    size,
+    lines: lines.map(({ stockId, size, description }) => ({
+      value: Number(stockId),
+      text: `${size} (${description})`,
+    })),
+  }
   if (!lines.some(({ stockId }) => Number(stockId) === values.casingstockid)) values.casingstockid = null
   if (values.size && !lines.length) form.visit.notice('warning_nocasingstockids')
 }
@@ -30,13 +40,20 @@ export const suggestedBarcode = () => `${device.get('userid') ?? ''}${sequence()
 
 /** To be called in the transaction that saves the barcodes. */
 export function SetCasingBarcodeSequence(form: WheelForm) {
-  const saved = [form.work, ...hasRemovedTyre(form) ? [form.removed] : []].map(({ values }) => values.casingbarcode)
-  if (saved.includes(suggestedBarcode())) whenCommitted(() => device.set('casingBarcodeSequence', String(sequence() + 1)))
+  const saved = [form.work, ...(hasRemovedTyre(form) ? [form.removed] : [])].map(({ values }) => values.casingbarcode)
+  if (saved.includes(suggestedBarcode()))
+    whenCommitted(() => device.set('casingBarcodeSequence', String(sequence() + 1)))
 }
 
 const numberOf = (typed: string) => (typed === '' ? null : Number(typed))
 
-async function casingOf(form: WheelForm, part: Part, jobId: string, otcRef: number | null, tx: Queries): Promise<RemovedCasing> {
+async function casingOf(
+  form: WheelForm,
+  part: Part,
+  jobId: string,
+  otcRef: number | null,
+  tx: Queries,
+): Promise<RemovedCasing> {
   const { values } = form[part]
   const { tyreremovalreason: reasons } = values
   return {
@@ -64,9 +81,11 @@ export async function DeleteQueuedCasings({ jobId, position }: Pick<Wheel, 'jobI
 /** Of the tyre that came off the warehouse makes a casing, once the job is completed; or none. */
 export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
   const part = removedPart(form)
-  if (!part || !becomesCasing(form, part) || (part === 'removed' && !hasRemovedTyre(form))) return DeleteQueuedCasings(wheel, tx)
+  if (!part || !becomesCasing(form, part) || (part === 'removed' && !hasRemovedTyre(form)))
+    return DeleteQueuedCasings(wheel, tx)
   const { jobId, position } = wheel
   const casing = await casingOf(form, part, jobId, otcRefs[part], tx)
-  if (await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)) await UpdateQueuedCasingByWheelPositionAndJob(casing, position, jobId, tx)
+  if (await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx))
+    await UpdateQueuedCasingByWheelPositionAndJob(casing, position, jobId, tx)
   else await InsertQueuedCasing(jobId, position, casing, tx)
 }

@@ -4,7 +4,19 @@ import { chooseTyre } from '@/reference/tyreCascade'
 import { PopulateCasingStockIdDropdown, suggestedBarcode } from './casings'
 import { emptyValues, fieldsOf, type Field, type Key, type Part, type Values } from './fields'
 import {
-  good, hasOtherReason, isIdentity, isInspection, mark, mostOf, partOf, show, SWAP, takesWrenchNumber, tyreOf, tyreRules, type WheelForm,
+  good,
+  hasOtherReason,
+  isIdentity,
+  isInspection,
+  mark,
+  mostOf,
+  partOf,
+  show,
+  SWAP,
+  takesWrenchNumber,
+  tyreOf,
+  tyreRules,
+  type WheelForm,
 } from './form'
 import { torqueEntered } from './photos'
 import { emptiedWithoutRemovedTyre } from './products'
@@ -17,7 +29,12 @@ const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify
  * The one way in which a value changes, for the fitter and for the rules alike: what depends on it has followed when this resolves. Only
  * stored work is put in without it.
  */
-export async function set<Of extends Part, Name extends Key<Of>>(form: WheelForm, part: Of, key: Name, value: Values<Of>[Name]) {
+export async function set<Of extends Part, Name extends Key<Of>>(
+  form: WheelForm,
+  part: Of,
+  key: Name,
+  value: Values<Of>[Name],
+) {
   const { values, states } = partOf(form, part)
   if (isSame(values[key], value)) return
   if (isIdentity(key)) {
@@ -38,7 +55,9 @@ export function type<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>, t
   const { kind, ceiling } = fieldsOf[part][key] as Field
   const typed = kind === 'number' ? text.replace(',', '.') : text
   if ((kind === 'number' || kind === 'digits') && !taken[kind].test(typed)) return
-  Object.assign(values, { [key]: ceiling !== undefined && Number(typed) > ceiling ? String(ceiling) : typed.slice(0, mostOf(form, part, key)) })
+  Object.assign(values, {
+    [key]: ceiling !== undefined && Number(typed) > ceiling ? String(ceiling) : typed.slice(0, mostOf(form, part, key)),
+  })
   states[key].isMissing = false
 }
 
@@ -52,17 +71,21 @@ export async function entered<Of extends Part>(form: WheelForm, part: Of, key: K
 
 /** Ticks a service or a good, or takes the tick away. */
 export async function setSupplied(form: WheelForm, side: 'goods' | 'services', type: number, isTicked: boolean) {
-  form[side] = [...form[side].filter(other => other !== type), ...isTicked ? [type] : []]
+  form[side] = [...form[side].filter(other => other !== type), ...(isTicked ? [type] : [])]
   if (type === good.extension && !isTicked) await set(form, 'work', 'extensiontype', null)
 }
 
 type Change = (form: WheelForm) => void | Promise<void>
 
-const forgetOtherReason = (part: Part): Change => form =>
-  hasOtherReason(form, part) ? undefined : set(form, part, 'othertyreremovalreason', '')
+const forgetOtherReason =
+  (part: Part): Change =>
+  form =>
+    hasOtherReason(form, part) ? undefined : set(form, part, 'othertyreremovalreason', '')
 
-const suggestBarcode = (part: Part): Change => form =>
-  set(form, part, 'casingbarcode', form[part].values.nocasingbarcode ? suggestedBarcode() : '')
+const suggestBarcode =
+  (part: Part): Change =>
+  form =>
+    set(form, part, 'casingbarcode', form[part].values.nocasingbarcode ? suggestedBarcode() : '')
 
 async function emptyRemoved(form: WheelForm, keys: readonly Key<'removed'>[]) {
   const none = emptyValues('removed')
@@ -83,8 +106,10 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
     nocasingbarcode: suggestBarcode('work'),
     casingdestination: form => PopulateCasingStockIdDropdown(form, 'work'),
     '30MinRetorque': retorque,
-    wheelremoved: form => mark(form, 'work', form.work.values.wheelremoved === true && form.visit.inspection === null, 'wheelnuttorque'),
-    wheelnuttorque: ({ typedPhotos, work, visit }) => torqueEntered(typedPhotos, work.values.wheelnuttorque, visit.settings),
+    wheelremoved: form =>
+      mark(form, 'work', form.work.values.wheelremoved === true && form.visit.inspection === null, 'wheelnuttorque'),
+    wheelnuttorque: ({ typedPhotos, work, visit }) =>
+      torqueEntered(typedPhotos, work.values.wheelnuttorque, visit.settings),
     async notyreremoved(form) {
       if (!form.work.values.notyreremoved) return
       await emptyRemoved(form, emptiedWithoutRemovedTyre)
@@ -101,7 +126,15 @@ export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Ch
 const { TyreRemoval, FullInspection, WarehouseFit, Repair, QuickInspection } = WorkItemType
 
 const removalFields = ['tyreremovalreason', 'casingbarcode', 'casingdestination', 'thirdpartycasingbarcode'] as const
-const fittingFields = ['barcode', 'wheelremoved', 'pressure', 'pressureafter', 'wheelnuttorque', 'torquetag', 'torquewrenchnumber'] as const
+const fittingFields = [
+  'barcode',
+  'wheelremoved',
+  'pressure',
+  'pressureafter',
+  'wheelnuttorque',
+  'torquetag',
+  'torquewrenchnumber',
+] as const
 const followUp = ['followupworkrequired', 'createfollowupjob', 'workpriority', 'worktodo'] as const
 const identity = ['size', 'brand', 'pattern', 'neworremould', 'serialnumber', 'loadindex', 'speedrating'] as const
 /** Only the type of the vehicle shows them. */
@@ -110,8 +143,22 @@ const outerDepths = ['treaddepthouter', 'treaddepthinner'] as const
 
 /** What a tyre was before it came off stays, but for the fields that the work itself has then. */
 const emptiedByRemoval = [
-  'tyreremovalreason', 'size', 'brand', 'pattern', 'neworremould', 'casingdestination', 'hasbeenregrooved', 'othertyreremovalreason', 'serialnumber',
-  'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner', 'casingbarcode', 'nocasingbarcode', 'additionaldetails', 'thirdpartycasingbarcode',
+  'tyreremovalreason',
+  'size',
+  'brand',
+  'pattern',
+  'neworremould',
+  'casingdestination',
+  'hasbeenregrooved',
+  'othertyreremovalreason',
+  'serialnumber',
+  'treaddepthouter',
+  'treaddepthmiddle',
+  'treaddepthinner',
+  'casingbarcode',
+  'nocasingbarcode',
+  'additionaldetails',
+  'thirdpartycasingbarcode',
 ] as const
 
 async function ClearGoodsAndServicesSelections(form: WheelForm) {
@@ -158,15 +205,33 @@ async function changeWorkType(form: WheelForm) {
   show(form, 'work', type === SWAP, 'swapfromposition')
   mark(form, 'work', type === SWAP, 'swapfromposition')
   mark(form, 'work', type !== QuickInspection, ...identity)
-  if (takesWrenchNumber(form) && !work.values.torquewrenchnumber) await set(form, 'work', 'torquewrenchnumber', visit.wrenchNumber)
+  if (takesWrenchNumber(form) && !work.values.torquewrenchnumber)
+    await set(form, 'work', 'torquewrenchnumber', visit.wrenchNumber)
   show(form, 'work', false, ...repairFields)
   applyVehicleType(form)
   form.previousWorktype = type
   for (const part of ['work', 'removed'] as const) await PopulateCasingStockIdDropdown(form, part)
 }
 
-const optionalInAudit = ['pattern', 'loadindex', 'speedrating', 'neworremould', 'serialnumber', 'treaddepthouter', 'treaddepthmiddle', 'treaddepthinner'] as const
-const optionalAlone = [...optionalInAudit, 'size', 'brand', 'plyrating', 'dotcode', 'pressure', 'pressureafter'] as const
+const optionalInAudit = [
+  'pattern',
+  'loadindex',
+  'speedrating',
+  'neworremould',
+  'serialnumber',
+  'treaddepthouter',
+  'treaddepthmiddle',
+  'treaddepthinner',
+] as const
+const optionalAlone = [
+  ...optionalInAudit,
+  'size',
+  'brand',
+  'plyrating',
+  'dotcode',
+  'pressure',
+  'pressureafter',
+] as const
 
 /** An inspection is a full one at every wheel: its type is fixed. */
 export async function inspectOnly(form: WheelForm) {
@@ -174,7 +239,7 @@ export async function inspectOnly(form: WheelForm) {
   await set(form, 'work', 'worktype', FullInspection)
   show(form, 'work', false, 'changewheelposition', 'wheelnuttorque', 'torquetag', 'torquewrenchnumber')
   await ClearGoodsAndServicesSelections(form)
-  mark(form, 'work', false, 'worktype', ...inspection === 'audit' ? optionalInAudit : optionalAlone)
+  mark(form, 'work', false, 'worktype', ...(inspection === 'audit' ? optionalInAudit : optionalAlone))
   show(form, 'work', true, 'followupworkrequired')
   if (inspection === 'individual') show(form, 'work', true, 'createfollowupjob')
 }

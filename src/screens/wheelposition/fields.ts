@@ -42,14 +42,36 @@ interface FieldOf<Of extends Kind> {
 export type Field = { [Of in Kind]: FieldOf<Of> }[Kind]
 
 const empty: ValueOf = {
-  text: '', number: '', code: '', digits: '', words: '', tyre: null, neworremould: null, list: null, wheel: null, several: [], tick: false, answer: null,
+  text: '',
+  number: '',
+  code: '',
+  digits: '',
+  words: '',
+  tyre: null,
+  neworremould: null,
+  list: null,
+  wheel: null,
+  several: [],
+  tick: false,
+  answer: null,
 }
 
 /** The server has 0 where there is none. */
-const unlessZero = <Value>({ column, shown, stored }: Cell<Value>): Cell<Value> => ({ column, stored, shown: value => shown(Number(value) === 0 ? null : value) })
+const unlessZero = <Value>({ column, shown, stored }: Cell<Value>): Cell<Value> => ({
+  column,
+  stored,
+  shown: value => shown(Number(value) === 0 ? null : value),
+})
 /** The server has -1 where there is none. */
-const casingDestination: Cell<number | null> = { ...choice('casingdestinationid'), shown: stored => (Number(stored) > 0 ? Number(stored) : null) }
-const asTyped = (column: 'barcode' | 'casingbarcode'): Cell<string> => ({ column, shown: stored => (isSet(stored) ? String(stored) : ''), stored: typed => typed })
+const casingDestination: Cell<number | null> = {
+  ...choice('casingdestinationid'),
+  shown: stored => (Number(stored) > 0 ? Number(stored) : null),
+}
+const asTyped = (column: 'barcode' | 'casingbarcode'): Cell<string> => ({
+  column,
+  shown: stored => (isSet(stored) ? String(stored) : ''),
+  stored: typed => typed,
+})
 
 const depth = { kind: 'number', rounded: [1, 3] } as const
 const pressure = { kind: 'number', rounded: [2, 3] } as const
@@ -60,7 +82,15 @@ const workFields = {
   wheelpositionoverride: { kind: 'wheel', marked: true },
   worktype: { kind: 'list', marked: true, cell: choice('workitemtypeid') },
   wmsfitcop: { kind: 'answer', hidden: true, cell: answer('WmsFitCop') },
-  swapfromposition: { kind: 'wheel', hidden: true, cell: { column: 'swapfromposition', shown: stored => (isSet(stored) ? String(stored) : null), stored: wheel => wheel ?? '' } },
+  swapfromposition: {
+    kind: 'wheel',
+    hidden: true,
+    cell: {
+      column: 'swapfromposition',
+      shown: stored => (isSet(stored) ? String(stored) : null),
+      stored: wheel => wheel ?? '',
+    },
+  },
   '30MinRetorque': { kind: 'answer' },
   damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },
   tyreremovalreason: { kind: 'several', hidden: true, marked: true },
@@ -140,7 +170,9 @@ export const fieldsOf = { work: workFields, removed: removedFields }
 
 export type Part = keyof typeof fieldsOf
 export type Key<Of extends Part> = keyof (typeof fieldsOf)[Of] & string
-export type Values<Of extends Part> = { [Name in Key<Of>]: (typeof fieldsOf)[Of][Name] extends { kind: infer K extends Kind } ? ValueOf[K] : never }
+export type Values<Of extends Part> = {
+  [Name in Key<Of>]: (typeof fieldsOf)[Of][Name] extends { kind: infer K extends Kind } ? ValueOf[K] : never
+}
 
 export interface FieldState {
   isShown: boolean
@@ -152,15 +184,23 @@ export interface FieldState {
 export const entriesOf = <Of extends Part>(part: Of) => Object.entries(fieldsOf[part]) as [Key<Of>, Field][]
 
 export const emptyValues = <Of extends Part>(part: Of) =>
-  Object.fromEntries(entriesOf(part).map(([key, { kind }]) => [key, kind === 'several' ? [] : empty[kind]])) as Values<Of>
+  Object.fromEntries(
+    entriesOf(part).map(([key, { kind }]) => [key, kind === 'several' ? [] : empty[kind]]),
+  ) as Values<Of>
 
 export function firstStates<Of extends Part>(part: Of, isPhone: boolean, isRoad: boolean) {
   const marks = { tablet: !isPhone, tabletOrRoad: !isPhone || isRoad }
-  return Object.fromEntries(entriesOf(part).map(([key, { hidden, marked = false }]): [Key<Of>, FieldState] => [key, {
-    isShown: hidden === undefined || (hidden === 'phone' && !isPhone),
-    isMarked: typeof marked === 'string' ? marks[marked] : marked,
-    isMissing: false,
-  }])) as Record<Key<Of>, FieldState>
+  return Object.fromEntries(
+    entriesOf(part).map(([key, { hidden, marked = false }]): [Key<Of>, FieldState] => [
+      key,
+      {
+        isShown: hidden === undefined || (hidden === 'phone' && !isPhone),
+        isMarked: typeof marked === 'string' ? marks[marked] : marked,
+        isMissing: false,
+      },
+    ]),
+  ) as Record<Key<Of>, FieldState>
 }
 
-export const isEmpty = (value: ValueOf[Kind]) => value === null || value === '' || (Array.isArray(value) && !value.length)
+export const isEmpty = (value: ValueOf[Kind]) =>
+  value === null || value === '' || (Array.isArray(value) && !value.length)

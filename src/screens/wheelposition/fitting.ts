@@ -13,8 +13,20 @@ import { set } from './changes'
 import type { Key, Part, Values } from './fields'
 import { isInspection, isLocked, type WheelForm } from './form'
 import {
-  fittedStock, fittedWheel, has, keyOf, listsOf, offeredCasings, offeredOf, ofKind, ofVan, readMovable, stockAt,
-  type Added, type AddedStock, type AddOn,
+  fittedStock,
+  fittedWheel,
+  has,
+  keyOf,
+  listsOf,
+  offeredCasings,
+  offeredOf,
+  ofKind,
+  ofVan,
+  readMovable,
+  stockAt,
+  type Added,
+  type AddedStock,
+  type AddOn,
 } from './stock'
 
 const { TyreFit, WarehouseFit } = WorkItemType
@@ -30,15 +42,21 @@ export async function findStock(form: WheelForm, kind: keyof typeof listsOf, cod
   return casing ? { kind: 'casing', item: casing } : null
 }
 
-const isTaken = (told: string) => `Please delete the current ${told} stock set against this workitem before allocating different stock.`
+const isTaken = (told: string) =>
+  `Please delete the current ${told} stock set against this workitem before allocating different stock.`
 
 /** The form says what the tyre is, as far as the warehouse knows it. Once that is read, `fit` puts the tyre at the wheel. */
-export async function AutoPopulateFieldsByFittedStock(form: WheelForm, { kind, item }: Added<'tyre' | 'casing'>, fit?: () => Promise<void>) {
+export async function AutoPopulateFieldsByFittedStock(
+  form: WheelForm,
+  { kind, item }: Added<'tyre' | 'casing'>,
+  fit?: () => Promise<void>,
+) {
   const identity = await identityOfStock(item)
   await fit?.()
   for (const field of identityFields) if (identity[field] !== null) await set(form, 'work', field, identity[field])
   if (isSet(item.isObsolete)) form.work.isObsolete = item.isObsolete === 'true'
-  if (kind === 'casing' && isSet(item.casingSerialNumber)) await set(form, 'work', 'serialnumber', item.casingSerialNumber!)
+  if (kind === 'casing' && isSet(item.casingSerialNumber))
+    await set(form, 'work', 'serialnumber', item.casingSerialNumber!)
 }
 
 /** For the next save; or says what has to go first. A casing that was scanned leaves the brand as it is, if it has none itself. */
@@ -94,25 +112,30 @@ export async function readAgain(form: WheelForm) {
 }
 
 /** Back to the van, at once: the warehouse hears of it. With a tyre goes what was to become of the one that it replaced. */
-export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Added<'ancillary'>>) => transaction(async tx => {
-  const { jobId } = here(form)
-  if (entry.kind === 'tyre') await DeleteQueuedCasings(here(form), tx)
-  if (entry.kind === 'tyre' || entry.kind === 'wheel') {
-    const { id, itemId, uniqueId } = entry.item
-    await InsertLiveStockTransaction({ type: 'MoveItem_WheelPosition', itemId, uniqueId, jobId, vehicleStockId: id }, tx)
-    await returnToVan(jobId, [entry.item], tx)
-  } else {
-    await ProcessJobStockCancellation(entry.item, jobId, tx)
-  }
-  await follow(form, { chosenStock: without(form, entry) }, tx)
-})
+export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Added<'ancillary'>>) =>
+  transaction(async tx => {
+    const { jobId } = here(form)
+    if (entry.kind === 'tyre') await DeleteQueuedCasings(here(form), tx)
+    if (entry.kind === 'tyre' || entry.kind === 'wheel') {
+      const { id, itemId, uniqueId } = entry.item
+      await InsertLiveStockTransaction(
+        { type: 'MoveItem_WheelPosition', itemId, uniqueId, jobId, vehicleStockId: id },
+        tx,
+      )
+      await returnToVan(jobId, [entry.item], tx)
+    } else {
+      await ProcessJobStockCancellation(entry.item, jobId, tx)
+    }
+    await follow(form, { chosenStock: without(form, entry) }, tx)
+  })
 
 /** All that stands at the wheel goes back to the van. */
-const RemoveAllocatedStockByWorktypeChange = (form: WheelForm) => transaction(async tx => {
-  const { jobId, position } = here(form)
-  await UpdateWMSWheelPositions(jobId, [{ from: position, to: null }], form.visit.settings, tx)
-  await follow(form, { chosenStock: [], ancillaryStockToRemove: [] }, tx)
-})
+const RemoveAllocatedStockByWorktypeChange = (form: WheelForm) =>
+  transaction(async tx => {
+    const { jobId, position } = here(form)
+    await UpdateWMSWheelPositions(jobId, [{ from: position, to: null }], form.visit.settings, tx)
+    await follow(form, { chosenStock: [], ancillaryStockToRemove: [] }, tx)
+  })
 
 const isFit = (type: unknown) => type === TyreFit || type === WarehouseFit
 

@@ -3,14 +3,30 @@ import { WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
 import { isSet } from '@/database/text'
 import type { Inspection } from '@/jobs/kind'
-import { identityFields, isLocked as isTyreLocked, noTyre, type ChosenTyre, type IdentityField, type TyreRules } from '@/reference/tyreCascade'
+import {
+  identityFields,
+  isLocked as isTyreLocked,
+  noTyre,
+  type ChosenTyre,
+  type IdentityField,
+  type TyreRules,
+} from '@/reference/tyreCascade'
 import type { CompanySettings } from '@/server/companySettings'
 import { saysKnown } from '@/stock/knownTyre'
 import type { FieldRulesOfType } from '@/vehicles/type'
 import type { PhotoKind, TypedPhotos } from './photoKinds'
 import type { PlainPhotos } from './photos'
 import { fittedStock, ofKind, stockAt, type StockState } from './stock'
-import { emptyValues, fieldsOf, firstStates, type Field, type FieldState, type Key, type Part, type Values } from './fields'
+import {
+  emptyValues,
+  fieldsOf,
+  firstStates,
+  type Field,
+  type FieldState,
+  type Key,
+  type Part,
+  type Values,
+} from './fields'
 
 const { TyreFit, TyreRemoval, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
 export const SWAP = 25
@@ -72,30 +88,35 @@ export interface WheelForm extends StockState {
   typedPhotos: TypedPhotos
 }
 
-const newPart = <Of extends Part>(part: Of, { isPhone, family }: Visit): PartOfForm<Of> =>
-  ({ ...noTyre(), values: emptyValues(part), states: firstStates(part, isPhone, family === 'default') })
-
-export const newForm = (visit: Visit, read: Pick<WheelForm, 'plainPhotos' | 'typedPhotos' | 'stock'>): WheelForm => reactive({
-  visit,
-  work: newPart('work', visit),
-  removed: { ...newPart('removed', visit), isObsolete: false },
-  shows: { services: true, goods: true, removedTyre: false },
-  goods: [],
-  services: [],
-  retorque: { original: null, current: null },
-  previousWorktype: null,
-  isRemovedTyreFilled: false,
-  lacksRemovedTyre: false,
-  missingPhotos: [],
-  lacksStock: false,
-  casingStockIds: { work: { size: null, lines: [] }, removed: { size: null, lines: [] } },
-  chosenStock: [],
-  ancillaryStockToRemove: [],
-  ...read,
+const newPart = <Of extends Part>(part: Of, { isPhone, family }: Visit): PartOfForm<Of> => ({
+  ...noTyre(),
+  values: emptyValues(part),
+  states: firstStates(part, isPhone, family === 'default'),
 })
 
+export const newForm = (visit: Visit, read: Pick<WheelForm, 'plainPhotos' | 'typedPhotos' | 'stock'>): WheelForm =>
+  reactive({
+    visit,
+    work: newPart('work', visit),
+    removed: { ...newPart('removed', visit), isObsolete: false },
+    shows: { services: true, goods: true, removedTyre: false },
+    goods: [],
+    services: [],
+    retorque: { original: null, current: null },
+    previousWorktype: null,
+    isRemovedTyreFilled: false,
+    lacksRemovedTyre: false,
+    missingPhotos: [],
+    lacksStock: false,
+    casingStockIds: { work: { size: null, lines: [] }, removed: { size: null, lines: [] } },
+    chosenStock: [],
+    ancillaryStockToRemove: [],
+    ...read,
+  })
+
 /** The fitter's own number is filled in, where he has set one. */
-export const takesWrenchNumber = ({ work }: WheelForm) => ([TyreFit, WarehouseFit, Repair] as (number | null)[]).includes(work.values.worktype)
+export const takesWrenchNumber = ({ work }: WheelForm) =>
+  ([TyreFit, WarehouseFit, Repair] as (number | null)[]).includes(work.values.worktype)
 
 export const isInspection = (type: number | null) => type === FullInspection || type === QuickInspection
 
@@ -112,7 +133,8 @@ export const service = { regroove: WorkItemType.Regroove, retorque: WorkItemType
 export const good = { extension: 16, flap: 19, tube: 20, wheel: 23 } as const
 
 export const OTHER_REASON = 14
-export const hasOtherReason = (form: WheelForm, part: Part) => form[part].values.tyreremovalreason.includes(OTHER_REASON)
+export const hasOtherReason = (form: WheelForm, part: Part) =>
+  form[part].values.tyreremovalreason.includes(OTHER_REASON)
 
 /** The part of the form that has the tyre that came off, by the type of the work. */
 export function removedPart({ work }: WheelForm): Part | null {
@@ -132,7 +154,8 @@ export const fitsStock = ({ stock, work: { values } }: WheelForm) =>
   stock !== null && (values.worktype === TyreFit || (values.worktype === WarehouseFit && values.wmsfitcop === true))
 
 /** Whether stock can be put at the wheel. */
-export const showsStock = ({ stock, visit, work }: WheelForm) => stock !== null && visit.inspection === null && !isInspection(work.values.worktype)
+export const showsStock = ({ stock, visit, work }: WheelForm) =>
+  stock !== null && visit.inspection === null && !isInspection(work.values.worktype)
 
 type Condition = (form: WheelForm) => boolean
 type Conditions = { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Condition } }
@@ -141,7 +164,8 @@ type Conditions = { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Condit
 const shownWhen: Conditions = {
   work: {
     wheelpositionoverride: ({ work }) => work.values.changewheelposition,
-    '30MinRetorque': ({ shows, visit }) => shows.services && visit.services.some(({ value }) => value === service.retorque),
+    '30MinRetorque': ({ shows, visit }) =>
+      shows.services && visit.services.some(({ value }) => value === service.retorque),
     othertyreremovalreason: form => hasOtherReason(form, 'work'),
     regroovedto: ({ services }) => services.includes(service.regroove),
     thirdpartycasingbarcode: ({ visit }) => visit.family === 'default',
@@ -195,7 +219,10 @@ export function isDemanded<Of extends Part>(form: WheelForm, part: Of, key: Key<
 }
 
 /** A casing keeps the number that it has had. */
-const hasSerialNumber = (form: WheelForm) => ofKind(stockAt(form), 'casing').some(({ item }) => isSet(item.casingSerialNumber) && item.casingSerialNumber === form.work.values.serialnumber)
+const hasSerialNumber = (form: WheelForm) =>
+  ofKind(stockAt(form), 'casing').some(
+    ({ item }) => isSet(item.casingSerialNumber) && item.casingSerialNumber === form.work.values.serialnumber,
+  )
 
 export const tyreOf = (form: WheelForm, part: Part): ChosenTyre => form[part]
 
@@ -218,7 +245,10 @@ export function mostOf<Of extends Part>({ visit }: WheelForm, part: Of, key: Key
 /** What can't be changed now. */
 export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
   const { work, removed, visit } = form
-  if (isIdentity(key)) return (part === 'work' && work.values.worktype === null) || isTyreLocked(tyreOf(form, part), key, tyreRules(form, part))
+  if (isIdentity(key))
+    return (
+      (part === 'work' && work.values.worktype === null) || isTyreLocked(tyreOf(form, part), key, tyreRules(form, part))
+    )
   if (key === 'worktype') return visit.inspection !== null
   if (key === 'createfollowupjob') return !visit.mayFollowUp
   if (key === 'serialnumber') return part === 'work' && hasSerialNumber(form)
@@ -228,6 +258,15 @@ export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of
 
 /** What the fitter has entered, with what has followed from it. The rest is read anew when the wheel opens. */
 export const enteredFields = [
-  'work', 'removed', 'goods', 'services', 'retorque', 'shows', 'previousWorktype', 'isRemovedTyreFilled', 'plainPhotos',
-  'chosenStock', 'ancillaryStockToRemove',
+  'work',
+  'removed',
+  'goods',
+  'services',
+  'retorque',
+  'shows',
+  'previousWorktype',
+  'isRemovedTyreFilled',
+  'plainPhotos',
+  'chosenStock',
+  'ancillaryStockToRemove',
 ] as const satisfies (keyof WheelForm)[]

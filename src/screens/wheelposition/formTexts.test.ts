@@ -14,7 +14,10 @@ const shown = (layout: ReturnType<Parameters<typeof useFormTexts>[0]>, name: str
 }
 
 test('every field has a label', () => {
-  const names = [...entriesOf('work').map(([key]) => key), ...entriesOf('removed').map(([key]) => `removedtyredetails_${key}`)]
+  const names = [
+    ...entriesOf('work').map(([key]) => key),
+    ...entriesOf('removed').map(([key]) => `removedtyredetails_${key}`),
+  ]
   // The retorque is named as the server names this service.
   expect(names.filter(name => !shown(onTablet, name)[0])).toEqual(['30MinRetorque'])
 })
@@ -37,9 +40,15 @@ test('some layouts have words of their own', () => {
   const ofTractors = { isPhone: false, family: 'agricultural' } as const
   expect(shown(onTablet, 'treaddepthinner')).toEqual(['Tread Depth Inner:', 'Tread Depth Inner'])
   expect(shown(ofTractors, 'treaddepthinner')).toEqual(['Tread Depth Centre:', 'Tread Depth Centre'])
-  expect([onTablet, onPhone, ofTractors].map(layout => shown(layout, 'removedtyredetails_removalreason')[0]))
-    .toEqual(['Removal Reason', 'Damage Reason', 'Damage Reason'])
-  expect([onTablet, onPhone].map(layout => shown(layout, 'removedtyredetails_casingbarcode')[1])).toEqual(['Casing Barcode', 'Barcode'])
+  expect([onTablet, onPhone, ofTractors].map(layout => shown(layout, 'removedtyredetails_removalreason')[0])).toEqual([
+    'Removal Reason',
+    'Damage Reason',
+    'Damage Reason',
+  ])
+  expect([onTablet, onPhone].map(layout => shown(layout, 'removedtyredetails_casingbarcode')[1])).toEqual([
+    'Casing Barcode',
+    'Barcode',
+  ])
 })
 
 test('another language says the same in every layout; what it has no text for stays English', async () => {

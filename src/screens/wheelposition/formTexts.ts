@@ -53,8 +53,10 @@ const wheelPositionEnglish = {
   heading_stockadded: 'Stock Added:',
   button_ancillarystock: 'Add Ancillary Items',
   text_deletestock: 'Are you sure you wish to delete this stock item from this job and wheel position?',
-  text_changeworktype: 'Are you sure you wish to change this work type? This will remove the allocation of any assigned tyre stock against this position.',
-  text_changefitcop: 'This will remove the allocation of any assigned tyre stock against this position. Do you wish to continue?',
+  text_changeworktype:
+    'Are you sure you wish to change this work type? This will remove the allocation of any assigned tyre stock against this position.',
+  text_changefitcop:
+    'This will remove the allocation of any assigned tyre stock against this position. Do you wish to continue?',
 }
 
 const labelKeys: Record<string, string> = {
@@ -97,11 +99,11 @@ export function useFormTexts(layout: () => Layout | undefined) {
   return computed(() => {
     const { isPhone, family } = layout() ?? { isPhone: false, family: 'default' }
     return {
-    ...wheelPositionEnglish,
-    ...texts.value,
-    ...(family !== 'default' && centre.value),
-    ...(family === 'default' && !isPhone && { label_removedtyredetails_removalreason: 'Removal Reason' }),
-    ...(isPhone && { placeholder_removedtyredetails_casingbarcode: texts.value.label_barcode }),
+      ...wheelPositionEnglish,
+      ...texts.value,
+      ...(family !== 'default' && centre.value),
+      ...(family === 'default' && !isPhone && { label_removedtyredetails_removalreason: 'Removal Reason' }),
+      ...(isPhone && { placeholder_removedtyredetails_casingbarcode: texts.value.label_barcode }),
     }
   })
 }

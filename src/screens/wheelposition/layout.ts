@@ -5,7 +5,19 @@ import type { PhotoKind } from './photoKinds'
 /** How much of a row it takes: sixths of a phone's, twelfths of a tablet's. */
 export type Cell<Name extends string> = readonly [key: Name, phone?: number, tablet?: number]
 
-type Heading = 'work' | 'tyre' | 'tread' | 'wheelnuts' | 'casing' | 'condition' | 'photos' | 'removedtyre' | 'photosbefore' | 'torquephotos' | 'photosafter' | 'repair'
+type Heading =
+  | 'work'
+  | 'tyre'
+  | 'tread'
+  | 'wheelnuts'
+  | 'casing'
+  | 'condition'
+  | 'photos'
+  | 'removedtyre'
+  | 'photosbefore'
+  | 'torquephotos'
+  | 'photosafter'
+  | 'repair'
 
 /** A part of the form; it stands as long as anything in it does. */
 export interface Section {
@@ -15,9 +27,18 @@ export interface Section {
 }
 
 const identity = [
-  ['brand', 6, 6], ['size', 6, 6], ['pattern', 6, 6], ['loadindex', 3, 3], ['speedrating', 3, 3], ['neworremould', 3, 3], ['hasbeenregrooved', 3, 3],
+  ['brand', 6, 6],
+  ['size', 6, 6],
+  ['pattern', 6, 6],
+  ['loadindex', 3, 3],
+  ['speedrating', 3, 3],
+  ['neworremould', 3, 3],
+  ['hasbeenregrooved', 3, 3],
 ] as const
-const reasons = [['tyreremovalreason', 6, 6], ['othertyreremovalreason', 6, 6]] as const
+const reasons = [
+  ['tyreremovalreason', 6, 6],
+  ['othertyreremovalreason', 6, 6],
+] as const
 const barcode = ['barcode', 6, 6] as const
 
 const before: Section = { heading: 'photosbefore', photos: ['TreadBefore', 'SidewallBefore', 'WheelnutBefore'] }
@@ -26,14 +47,33 @@ const removedTyre: Section = { heading: 'removedtyre', fields: [['notyreremoved'
 const rest: readonly Section[] = [
   {
     heading: 'casing',
-    fields: [['casingbarcode', 6, 6], ['nocasingbarcode', 6, 6], ['thirdpartycasingbarcode', 6, 6], ['casingdestination', 6, 6], ['casingstockid', 6, 6]],
+    fields: [
+      ['casingbarcode', 6, 6],
+      ['nocasingbarcode', 6, 6],
+      ['thirdpartycasingbarcode', 6, 6],
+      ['casingdestination', 6, 6],
+      ['casingstockid', 6, 6],
+    ],
   },
-  { heading: 'wheelnuts', fields: [['wheelremoved', 6, 6], ['wheelnuttorque', 6, 6], ['torquetag', 3, 6], ['torquewrenchnumber', 3, 6]] },
+  {
+    heading: 'wheelnuts',
+    fields: [
+      ['wheelremoved', 6, 6],
+      ['wheelnuttorque', 6, 6],
+      ['torquetag', 3, 6],
+      ['torquewrenchnumber', 3, 6],
+    ],
+  },
   { heading: 'torquephotos', photos: ['TorqueWheelBefore', 'Torque', 'TorqueTag', 'TorqueWheelAfter'] },
   {
     heading: 'condition',
     fields: [
-      ['tyrecondition', 6, 6], ['serviceable', 6, 6], ['followupworkrequired', 6, 6], ['createfollowupjob', 6, 6], ['worktodo', 6, 6], ['workpriority', 6, 6],
+      ['tyrecondition', 6, 6],
+      ['serviceable', 6, 6],
+      ['followupworkrequired', 6, 6],
+      ['createfollowupjob', 6, 6],
+      ['worktodo', 6, 6],
+      ['workpriority', 6, 6],
       ['additionaldetails', 6, 12],
     ],
   },
@@ -46,15 +86,41 @@ const after: readonly Section[] = [
 ]
 
 const ofRoad: readonly Section[] = [
-  { heading: 'work', fields: [['changewheelposition', 6, 6], ['wheelpositionoverride', 6, 6], ['worktype', 6, 6], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6]] },
+  {
+    heading: 'work',
+    fields: [
+      ['changewheelposition', 6, 6],
+      ['wheelpositionoverride', 6, 6],
+      ['worktype', 6, 6],
+      ['wmsfitcop', 6, 6],
+      ['swapfromposition', 6, 6],
+    ],
+  },
   before,
   { heading: 'services' },
-  { heading: 'repair', fields: [['damagesize', 6, 4], ['repairtype', 6, 4], ['repairreason', 6, 4]], photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'] },
-  { heading: 'tyre', fields: [...reasons, ...identity, ['plyrating', 3, 3], ['serialnumber', 4, 4], ['dotcode', 2, 2]] },
+  {
+    heading: 'repair',
+    fields: [
+      ['damagesize', 6, 4],
+      ['repairtype', 6, 4],
+      ['repairreason', 6, 4],
+    ],
+    photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'],
+  },
+  {
+    heading: 'tyre',
+    fields: [...reasons, ...identity, ['plyrating', 3, 3], ['serialnumber', 4, 4], ['dotcode', 2, 2]],
+  },
   {
     heading: 'tread',
     fields: [
-      ['treaddepthouter', 2, 4], ['treaddepthmiddle', 2, 4], ['treaddepthinner', 2, 4], ['regroovedto', 6, 4], ['pressure', 3, 3], ['pressureafter', 3, 3], barcode,
+      ['treaddepthouter', 2, 4],
+      ['treaddepthmiddle', 2, 4],
+      ['treaddepthinner', 2, 4],
+      ['regroovedto', 6, 4],
+      ['pressure', 3, 3],
+      ['pressureafter', 3, 3],
+      barcode,
     ],
     photos: ['TreadDepth'],
   },
@@ -68,20 +134,39 @@ const offRoad: readonly Section[] = [
   {
     heading: 'work',
     fields: [
-      ['changewheelposition', 6, 6], ['wheelpositionoverride', 6, 6], ['worktype', 6, 8], ['pressure', 6, 4], ['wmsfitcop', 6, 6], ['swapfromposition', 6, 6],
+      ['changewheelposition', 6, 6],
+      ['wheelpositionoverride', 6, 6],
+      ['worktype', 6, 8],
+      ['pressure', 6, 4],
+      ['wmsfitcop', 6, 6],
+      ['swapfromposition', 6, 6],
       ...reasons,
     ],
   },
   before,
-  { heading: 'repair', fields: [['repairtype', 6, 4], ['repairreason', 6, 4], ['damagesize', 6, 4]], photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'] },
+  {
+    heading: 'repair',
+    fields: [
+      ['repairtype', 6, 4],
+      ['repairreason', 6, 4],
+      ['damagesize', 6, 4],
+    ],
+    photos: ['RepairPhoto', 'RepMaterial', 'DamageSize'],
+  },
   removedTyre,
   { heading: 'tyre', fields: [...identity, ['plyrating', 3, 3]] },
   { heading: 'services' },
   {
     heading: 'tread',
     fields: [
-      ['serialnumber', 4, 3], ['dotcode', 2, 3], ['treaddepthinner', 2, 2], ['treaddepthmiddle', 2, 2], ['treaddepthouter', 2, 2], ['regroovedto', 6, 3],
-      ['pressureafter', 6, 3], barcode,
+      ['serialnumber', 4, 3],
+      ['dotcode', 2, 3],
+      ['treaddepthinner', 2, 2],
+      ['treaddepthmiddle', 2, 2],
+      ['treaddepthouter', 2, 2],
+      ['regroovedto', 6, 3],
+      ['pressureafter', 6, 3],
+      barcode,
     ],
     photos: ['TreadDepth'],
   },
@@ -91,11 +176,33 @@ const offRoad: readonly Section[] = [
 
 export const sectionsOf = (family: Visit['family']) => (family === 'default' ? ofRoad : offRoad)
 
-const depths: readonly Cell<Key<'removed'>>[] = [['treaddepthouter', 2, 3], ['treaddepthmiddle', 2, 3], ['treaddepthinner', 2, 3]]
+const depths: readonly Cell<Key<'removed'>>[] = [
+  ['treaddepthouter', 2, 3],
+  ['treaddepthmiddle', 2, 3],
+  ['treaddepthinner', 2, 3],
+]
 
 export const removedLayout = (family: Visit['family']): readonly Cell<Key<'removed'>>[] => [
-  ['tyreremovalreason', 6, 6], ['othertyreremovalreason', 6, 6], ['damagesize', 6, 6], ['removalreason', 6, 6], ['casingdestination', 6, 6],
-  ['brand', 6, 6], ['size', 6, 6], ['pattern', 6, 6], ['loadindex', 3, 3], ['speedrating', 3, 3], ['neworremould', 3, 4], ['hasbeenregrooved', 3, 4],
-  ['plyrating', 6, 4], ['serialnumber', 4, 4], ['dotcode', 2, 3], ...family === 'default' ? depths : depths.toReversed(), ['casingstockid', 6, 12],
-  ['casingbarcode', 6, 7], ['nocasingbarcode', 6, 5], ['thirdpartycasingbarcode', 6, 7], ['tyrecondition', 6, 5], ['additionaldetails', 6, 12],
+  ['tyreremovalreason', 6, 6],
+  ['othertyreremovalreason', 6, 6],
+  ['damagesize', 6, 6],
+  ['removalreason', 6, 6],
+  ['casingdestination', 6, 6],
+  ['brand', 6, 6],
+  ['size', 6, 6],
+  ['pattern', 6, 6],
+  ['loadindex', 3, 3],
+  ['speedrating', 3, 3],
+  ['neworremould', 3, 4],
+  ['hasbeenregrooved', 3, 4],
+  ['plyrating', 6, 4],
+  ['serialnumber', 4, 4],
+  ['dotcode', 2, 3],
+  ...(family === 'default' ? depths : depths.toReversed()),
+  ['casingstockid', 6, 12],
+  ['casingbarcode', 6, 7],
+  ['nocasingbarcode', 6, 5],
+  ['thirdpartycasingbarcode', 6, 7],
+  ['tyrecondition', 6, 5],
+  ['additionaldetails', 6, 12],
 ]

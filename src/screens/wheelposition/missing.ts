@@ -33,9 +33,10 @@ function markMissing(form: WheelForm, part: Part): boolean {
 const depths = ['treaddepthouter', 'treaddepthmiddle', 'treaddepthinner'] as const
 
 /** A quick inspection is one of the tread, wherever it is shown. */
-export const lacksTread = (form: WheelForm) => form.work.values.worktype === WorkItemType.QuickInspection
-  && depths.some(key => isShown(form, 'work', key))
-  && depths.reduce((sum, key) => sum + Number(form.work.values[key]), 0) <= 0
+export const lacksTread = (form: WheelForm) =>
+  form.work.values.worktype === WorkItemType.QuickInspection &&
+  depths.some(key => isShown(form, 'work', key)) &&
+  depths.reduce((sum, key) => sum + Number(form.work.values[key]), 0) <= 0
 
 const ofRemovedTyre: readonly PhotoKind[] = ['RemovedDamageSize', 'TreadDepthRem']
 

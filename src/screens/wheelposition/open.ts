@@ -27,7 +27,10 @@ import { applyVehicleType } from './vehicleType'
 /** The wheel that comes before and after; they go round. */
 export function CalculateAdjacentWheelPositions(position: string, wheelPositions: readonly string[]) {
   const place = wheelPositions.indexOf(position)
-  return { previous: wheelPositions.at(place > 0 ? place - 1 : -1) ?? position, next: wheelPositions[place + 1] ?? wheelPositions[0] ?? position }
+  return {
+    previous: wheelPositions.at(place > 0 ? place - 1 : -1) ?? position,
+    next: wheelPositions[place + 1] ?? wheelPositions[0] ?? position,
+  }
 }
 
 const families: Record<number, Visit['family']> = { 3: 'agricultural', 5: 'plant' }
@@ -72,9 +75,16 @@ async function load(form: WheelForm, { fields, goods, services, retorqueTimes, i
 const file = 'wheelposition'
 
 /** Of the first that counts: the work itself before what belongs to it. */
-const firstWork = (jobId: string, on: Queries) => on.selectFrom('workitems').innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
-  .selectAll('workitems').where('jobid', '=', jobId).where('classificationid', '=', WorkClass.Work)
-  .orderBy(row => row('parentworkitemid', 'is not', null)).orderBy('workitems.id').limit(1)
+const firstWork = (jobId: string, on: Queries) =>
+  on
+    .selectFrom('workitems')
+    .innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
+    .selectAll('workitems')
+    .where('jobid', '=', jobId)
+    .where('classificationid', '=', WorkClass.Work)
+    .orderBy(row => row('parentworkitemid', 'is not', null))
+    .orderBy('workitems.id')
+    .limit(1)
 
 /** Fills what is empty, in its order, as long as the two tyres are the same. */
 async function takeOver(form: WheelForm, part: Part, other: TyreIdentity) {
@@ -88,12 +98,22 @@ async function takeOver(form: WheelForm, part: Part, other: TyreIdentity) {
 }
 
 /** On one axle the tyres are mostly alike. */
-async function RecommendWheelPositionDetails(form: WheelForm, { jobId, position }: Wheel, existingId: number | null, on: Queries = database) {
+async function RecommendWheelPositionDetails(
+  form: WheelForm,
+  { jobId, position }: Wheel,
+  existingId: number | null,
+  on: Queries = database,
+) {
   const { CompanyHasLiveStock, LocationHasLiveStock } = form.visit.settings
-  if (CompanyHasLiveStock || LocationHasLiveStock || identityFields.every(field => form.work.values[field] !== null)) return
-  const other = await oneDecoded(firstWork(jobId, on).where('wheelposition', 'like', `${position.charAt(0)}%`)
-    .where('workitemtypeid', '!=', WorkItemType.TyreRemoval).where('workitems.id', '!=', existingId ?? 0),
-  failure('RecommendWheelPositionDetails', 'Failed to read the work on the same axle', 203, file))
+  if (CompanyHasLiveStock || LocationHasLiveStock || identityFields.every(field => form.work.values[field] !== null))
+    return
+  const other = await oneDecoded(
+    firstWork(jobId, on)
+      .where('wheelposition', 'like', `${position.charAt(0)}%`)
+      .where('workitemtypeid', '!=', WorkItemType.TyreRemoval)
+      .where('workitems.id', '!=', existingId ?? 0),
+    failure('RecommendWheelPositionDetails', 'Failed to read the work on the same axle', 203, file),
+  )
   if (!other) return
   await takeOver(form, 'work', await identityOfRow(other, on))
 }
@@ -138,7 +158,10 @@ export async function openWheel(wheel: Wheel, voice: Voice) {
   await openCasing(form)
   if (takesWrenchNumber(form) && visit.wrenchNumber) form.work.values.torquewrenchnumber = visit.wrenchNumber
   const stored: StoredWork = {
-    id: recorded?.id ?? null, previousType: recorded?.previousType ?? null, goods: recorded?.goods ?? [], services: recorded?.services ?? [],
+    id: recorded?.id ?? null,
+    previousType: recorded?.previousType ?? null,
+    goods: recorded?.goods ?? [],
+    services: recorded?.services ?? [],
   }
   return { form, lists, stored }
 }
@@ -147,17 +170,25 @@ export async function openWheel(wheel: Wheel, voice: Voice) {
 export async function followDraft(form: WheelForm) {
   await matchStock(form)
   // Another casing can have got the made-up number meanwhile.
-  for (const { values } of [form.work, form.removed]) if (values.nocasingbarcode) values.casingbarcode = suggestedBarcode()
+  for (const { values } of [form.work, form.removed])
+    if (values.nocasingbarcode) values.casingbarcode = suggestedBarcode()
   const part = removedPart(form)
   if (part) await PopulateCasingStockIdDropdown(form, part)
 }
 
 /** The brand or pattern of the wheel before; null where its work has none. */
-export async function copyFrom(jobId: string, position: string, field: 'brand' | 'pattern'): Promise<{ choice: Choice | null } | null> {
-  const work = await oneDecoded(firstWork(jobId, database).where('wheelposition', '=', position),
-    failure(`button_copy${field} on click`, `Failed to get tyre ${field} Id from previous wheel position`, 202, file))
+export async function copyFrom(
+  jobId: string,
+  position: string,
+  field: 'brand' | 'pattern',
+): Promise<{ choice: Choice | null } | null> {
+  const work = await oneDecoded(
+    firstWork(jobId, database).where('wheelposition', '=', position),
+    failure(`button_copy${field} on click`, `Failed to get tyre ${field} Id from previous wheel position`, 202, file),
+  )
   if (!work) return null
   const id = field === 'brand' ? work.tyrebrandid : work.tyrepatternid
-  const name = field === 'brand' ? await GetTyreBrandName_ForBrandId(id) : (await GetPatternByPatternId(id))?.pattern_combined
+  const name =
+    field === 'brand' ? await GetTyreBrandName_ForBrandId(id) : (await GetPatternByPatternId(id))?.pattern_combined
   return { choice: name && name !== -1 ? { value: id!, text: name } : null }
 }

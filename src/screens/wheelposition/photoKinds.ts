@@ -8,7 +8,9 @@ export interface PhotoForm {
   settings: CompanySettings
   inspection: Inspection | null
   /** Its field rules; null where none are in force. */
-  vehicleType: Partial<Record<'DamageSize' | 'TorquedTo' | 'TorqueTagNumber' | 'TorqueWrenchNumber', number | null>> | null
+  vehicleType: Partial<
+    Record<'DamageSize' | 'TorquedTo' | 'TorqueTagNumber' | 'TorqueWrenchNumber', number | null>
+  > | null
   workType: number | null
   services: readonly number[]
   wheelRemoved: boolean | null
@@ -48,7 +50,8 @@ const always = () => true
 const never = () => false
 export const isWorkedOn = ({ settings, inspection }: Pick<PhotoForm, 'settings' | 'inspection'>) =>
   settings.AdditionalPhotosEnabled === true && inspection !== 'audit'
-const isRepaired: Rule = ({ settings, services }) => settings.AdditionalPhotosEnabled === true && services.some(type => repairs.includes(type))
+const isRepaired: Rule = ({ settings, services }) =>
+  settings.AdditionalPhotosEnabled === true && services.some(type => repairs.includes(type))
 const isTorqueChecked: Rule = ({ wheelRemoved, vehicleType }) => wheelRemoved === true && vehicleType !== null
 
 const hasTorque = (form: PhotoForm, field?: 'TorquedTo' | 'TorqueTagNumber' | 'TorqueWrenchNumber') =>
@@ -60,7 +63,10 @@ const hasDamageSize = (form: PhotoForm, ...workTypes: number[]) =>
 /** In the order in which the form shows them; the last two belong to the removed tyre. */
 export const photoKinds = {
   TreadBefore: {
-    several: true, comment: 'Tread Before', section: 'div_treadbeforephoto', preview: 'div_treadbefore_previews',
+    several: true,
+    comment: 'Tread Before',
+    section: 'div_treadbeforephoto',
+    preview: 'div_treadbefore_previews',
     capture: { id: 'button_takephoto_treadbefore', label: 'Tread Before - Capture' },
     gallery: { id: 'button_gallery_treadbefore', label: 'Tread Before - Gallery' },
     deletion: { id: 'button_treadbefore_delete', label: 'Delete Image - Tread Before' },
@@ -69,7 +75,10 @@ export const photoKinds = {
     isDemanded: always,
   },
   SidewallBefore: {
-    several: true, comment: 'Sidewall Before', section: 'div_sidewallbeforephoto', preview: 'div_sidewallbefore_previews',
+    several: true,
+    comment: 'Sidewall Before',
+    section: 'div_sidewallbeforephoto',
+    preview: 'div_sidewallbefore_previews',
     capture: { id: 'button_takephoto_sidewallbefore', label: 'Sidewall Before - Capture' },
     gallery: { id: 'button_gallery_sidewallbefore', label: 'Sidewall Before - Gallery' },
     deletion: { id: 'button_sidewallbefore_delete', label: 'Delete Image - Sidewall Before' },
@@ -78,7 +87,10 @@ export const photoKinds = {
     isDemanded: always,
   },
   WheelnutBefore: {
-    several: true, comment: 'Wheel Nut Before', section: 'div_wheelnutbeforephoto', preview: 'div_wheelnutbefore_previews',
+    several: true,
+    comment: 'Wheel Nut Before',
+    section: 'div_wheelnutbeforephoto',
+    preview: 'div_wheelnutbefore_previews',
     capture: { id: 'button_takephoto_wheelnutbefore', label: 'Wheelnut Before - Capture' },
     gallery: { id: 'button_gallery_wheelnutbefore', label: 'Wheelnut Before - Gallery' },
     deletion: { id: 'button_wheelnutbefore_delete', label: 'Delete Image - Wheel Nut Before' },
@@ -87,16 +99,24 @@ export const photoKinds = {
     isDemanded: always,
   },
   RepairPhoto: {
-    comment: 'Repair Reason', section: 'div_repairphoto', preview: 'repairphoto_image_preview',
+    comment: 'Repair Reason',
+    section: 'div_repairphoto',
+    preview: 'repairphoto_image_preview',
     capture: { id: 'button_takephoto_repairphoto', label: 'Damage Image - Capture' },
     gallery: { id: 'button_gallery_repairphoto', label: 'Damage Image - Gallery' },
     deletion: { id: 'button_repairphoto_delete', label: 'Delete Image - Damage Reason' },
-    missing: { id: 'label_repairphoto_nottaken', label: 'A Damage Reason Image Must Be Provided', onPhones: 'Image of Damage Must Be Provided' },
+    missing: {
+      id: 'label_repairphoto_nottaken',
+      label: 'A Damage Reason Image Must Be Provided',
+      onPhones: 'Image of Damage Must Be Provided',
+    },
     isShown: isRepaired,
     isDemanded: isRepaired,
   },
   RepMaterial: {
-    comment: 'Repair Material', section: 'div_repmaterial_photo', preview: 'repmaterial_image_preview',
+    comment: 'Repair Material',
+    section: 'div_repmaterial_photo',
+    preview: 'repmaterial_image_preview',
     capture: { id: 'button_takephoto_repmaterial', label: 'Repair Material - Capture' },
     gallery: { id: 'button_gallery_repmaterial', label: 'Repair Material - Gallery' },
     deletion: { id: 'button_repmaterial_delete', label: 'Delete Image - Repair Material' },
@@ -105,7 +125,9 @@ export const photoKinds = {
     isDemanded: isRepaired,
   },
   DamageSize: {
-    comment: 'Damage Size', section: 'div_damagesize_photo', preview: 'damagesize_image_preview',
+    comment: 'Damage Size',
+    section: 'div_damagesize_photo',
+    preview: 'damagesize_image_preview',
     capture: { id: 'button_takephoto_damagesize', label: 'Damage Size - Capture' },
     gallery: { id: 'button_gallery_damagesize', label: 'Damage Size - Gallery' },
     deletion: { id: 'button_damagesize_delete', label: 'Delete Image - Damage Size' },
@@ -114,7 +136,9 @@ export const photoKinds = {
     isDemanded: ({ workType, vehicleType }) => workType === WorkItemType.Repair && vehicleType?.DamageSize === 0,
   },
   TreadDepth: {
-    comment: 'Tread Depth Gauge', section: 'div_treaddepth_photo', preview: 'treaddepth_image_preview',
+    comment: 'Tread Depth Gauge',
+    section: 'div_treaddepth_photo',
+    preview: 'treaddepth_image_preview',
     capture: { id: 'button_takephoto_treaddepth', label: 'Tread Depth Gauge - Capture' },
     gallery: { id: 'button_gallery_treaddepth', label: 'Tread Depth Gauge - Gallery' },
     deletion: { id: 'button_treaddepth_delete', label: 'Delete Image - Tread Depth Gauge' },
@@ -123,7 +147,9 @@ export const photoKinds = {
     isDemanded: always,
   },
   TorqueWheelBefore: {
-    comment: 'Torque Wheel Before', section: 'div_torquephoto_wheelbefore', preview: 'torque_wheelbefore_preview',
+    comment: 'Torque Wheel Before',
+    section: 'div_torquephoto_wheelbefore',
+    preview: 'torque_wheelbefore_preview',
     capture: { id: 'button_takephoto_torque_wheelbefore', label: 'Torque Wheel Nut Before - Capture' },
     gallery: { id: 'button_gallery_torque_wheelbefore', label: 'Torque Wheel Nut Before - Gallery' },
     deletion: { id: 'button_torque_wheelbefore_delete', label: 'Delete Image - Torque Wheel Nut Before' },
@@ -132,7 +158,9 @@ export const photoKinds = {
     isDemanded: form => isTorqueChecked(form) && isAmount(form.torque),
   },
   Torque: {
-    comment: 'Torque', section: 'div_torquephoto', preview: 'torque_preview',
+    comment: 'Torque',
+    section: 'div_torquephoto',
+    preview: 'torque_preview',
     capture: { id: 'button_takephoto_torque', label: 'Torque Wrench - Capture' },
     gallery: { id: 'button_gallery_torque', label: 'Torque Wrench - Gallery' },
     deletion: { id: 'button_torque_delete', label: 'Delete Image - Torque Wrench' },
@@ -141,7 +169,9 @@ export const photoKinds = {
     isDemanded: ({ torque }, { forceTorquePhoto }) => forceTorquePhoto && isAmount(torque),
   },
   TorqueTag: {
-    comment: 'Torque Tag', section: 'div_torquephoto_tag', preview: 'torque_tag_preview',
+    comment: 'Torque Tag',
+    section: 'div_torquephoto_tag',
+    preview: 'torque_tag_preview',
     capture: { id: 'button_takephoto_torque_tag', label: 'Torque Tag - Capture' },
     gallery: { id: 'button_gallery_torque_tag', label: 'Torque Tag - Gallery' },
     deletion: { id: 'button_torque_tag_delete', label: 'Delete Image - Torque Tag' },
@@ -150,7 +180,9 @@ export const photoKinds = {
     isDemanded: form => isTorqueChecked(form) && isAmount(form.torqueTag),
   },
   TorqueWheelAfter: {
-    comment: 'Torque Wheel After', section: 'div_torquephoto_wheelafter', preview: 'torque_wheelafter_preview',
+    comment: 'Torque Wheel After',
+    section: 'div_torquephoto_wheelafter',
+    preview: 'torque_wheelafter_preview',
     capture: { id: 'button_takephoto_torque_wheelafter', label: 'Torque Wheel Nut After - Capture' },
     gallery: { id: 'button_gallery_torque_wheelafter', label: 'Torque Wheel Nut After - Gallery' },
     deletion: { id: 'button_torque_wheelafter_delete', label: 'Delete Image - Torque Wheel Nut After' },
@@ -159,7 +191,9 @@ export const photoKinds = {
     isDemanded: form => isTorqueChecked(form) && isAmount(form.torque),
   },
   CompleteRep: {
-    comment: 'Completed Repair', section: 'div_completerep_photo', preview: 'completerep_image_preview',
+    comment: 'Completed Repair',
+    section: 'div_completerep_photo',
+    preview: 'completerep_image_preview',
     capture: { id: 'button_takephoto_completerep', label: 'Completed Repair - Capture' },
     gallery: { id: 'button_gallery_completerep', label: 'Completed Repair - Gallery' },
     deletion: { id: 'button_completerep_delete', label: 'Delete Image - Completed Repair' },
@@ -168,7 +202,10 @@ export const photoKinds = {
     isDemanded: isRepaired,
   },
   TreadAfter: {
-    several: true, comment: 'Tread After', section: 'div_treadafterphoto', preview: 'div_treadafter_previews',
+    several: true,
+    comment: 'Tread After',
+    section: 'div_treadafterphoto',
+    preview: 'div_treadafter_previews',
     capture: { id: 'button_takephoto_treadafter', label: 'Tread After - Capture' },
     gallery: { id: 'button_gallery_treadafter', label: 'Tread After - Gallery' },
     deletion: { id: 'button_treadafter_delete', label: 'Delete Image - Tread After' },
@@ -177,7 +214,10 @@ export const photoKinds = {
     isDemanded: always,
   },
   SidewallAfter: {
-    several: true, comment: 'Sidewall After', section: 'div_sidewallafterphoto', preview: 'div_sidewallafter_previews',
+    several: true,
+    comment: 'Sidewall After',
+    section: 'div_sidewallafterphoto',
+    preview: 'div_sidewallafter_previews',
     capture: { id: 'button_takephoto_sidewallafter', label: 'Sidewall After - Capture' },
     gallery: { id: 'button_gallery_sidewallafter', label: 'Sidewall After - Gallery' },
     deletion: { id: 'button_sidewallafter_delete', label: 'Delete Image - Sidewall After' },
@@ -186,7 +226,10 @@ export const photoKinds = {
     isDemanded: always,
   },
   WheelnutAfter: {
-    several: true, comment: 'Wheel Nut After', section: 'div_wheelnutafterphoto', preview: 'div_wheelnutafter_previews',
+    several: true,
+    comment: 'Wheel Nut After',
+    section: 'div_wheelnutafterphoto',
+    preview: 'div_wheelnutafter_previews',
     capture: { id: 'button_takephoto_wheelnutafter', label: 'Wheelnut After - Capture' },
     gallery: { id: 'button_gallery_wheelnutafter', label: 'Wheelnut After - Gallery' },
     deletion: { id: 'button_wheelnutafter_delete', label: 'Delete Image - Wheel Nut After' },
@@ -195,16 +238,23 @@ export const photoKinds = {
     isDemanded: always,
   },
   RemovedDamageSize: {
-    comment: 'Removed Damage Size', section: 'div_removedtyredetails_damagesize_photo', preview: 'damagesize_removedtyredetails_image_preview',
+    comment: 'Removed Damage Size',
+    section: 'div_removedtyredetails_damagesize_photo',
+    preview: 'damagesize_removedtyredetails_image_preview',
     capture: { id: 'button_removedtyredetails_takephoto_damagesize', label: 'Damage Size - Capture' },
     gallery: { id: 'button_removedtyredetails_gallery_damagesize', label: 'Damage Size - Gallery' },
     deletion: { id: 'button_removedtyredetails_damagesize_delete', label: 'Delete Image - Damage Size' },
-    missing: { id: 'label_removedtyredetails_damagesize_photo_nottaken', label: 'A Damage Size Image Must Be Provided' },
+    missing: {
+      id: 'label_removedtyredetails_damagesize_photo_nottaken',
+      label: 'A Damage Size Image Must Be Provided',
+    },
     isShown: form => hasDamageSize(form, WorkItemType.TyreFit),
     isDemanded: never,
   },
   TreadDepthRem: {
-    comment: 'Tread Depth Gauge(Removed)', section: 'div_removedtyredetails_treaddepth_photo', preview: 'removed_treaddepth_image_preview',
+    comment: 'Tread Depth Gauge(Removed)',
+    section: 'div_removedtyredetails_treaddepth_photo',
+    preview: 'removed_treaddepth_image_preview',
     capture: { id: 'button_removed_takephoto_treaddepth', label: 'Tread Depth Gauge - Capture' },
     gallery: { id: 'button_removed_gallery_treaddepth', label: 'Tread Depth Gauge - Gallery' },
     deletion: { id: 'button_removed_treaddepth_delete', label: 'Delete Image - Tread Depth Gauge' },
@@ -218,19 +268,28 @@ export type PhotoKind = keyof typeof photoKinds
 
 /** Of the wheel, as the screen has them. */
 export interface TypedPhotos {
-  held: Record<PhotoKind, { id: number, image: string }[]>
+  held: Record<PhotoKind, { id: number; image: string }[]>
   /** The fitter entered a torque while there was no photo of the wrench. */
   forceTorquePhoto: boolean
 }
 
 export const kinds = Object.entries(photoKinds) as [PhotoKind, Kind][]
 
-const areDemanded = ({ settings }: PhotoForm) => settings.AdditionalPhotosEnabled === true && settings.AdditionalPhotosMandatory === true
+const areDemanded = ({ settings }: PhotoForm) =>
+  settings.AdditionalPhotosEnabled === true && settings.AdditionalPhotosMandatory === true
 
-const missing = (form: PhotoForm, photos: TypedPhotos, ofRepair: boolean) => areDemanded(form)
-  ? kinds.filter(([kind, { isShown, isDemanded }]) => (isShown === isRepaired) === ofRepair
-    && isShown(form) && isDemanded(form, photos) && !photos.held[kind].length).map(([kind]) => kind)
-  : []
+const missing = (form: PhotoForm, photos: TypedPhotos, ofRepair: boolean) =>
+  areDemanded(form)
+    ? kinds
+        .filter(
+          ([kind, { isShown, isDemanded }]) =>
+            (isShown === isRepaired) === ofRepair &&
+            isShown(form) &&
+            isDemanded(form, photos) &&
+            !photos.held[kind].length,
+        )
+        .map(([kind]) => kind)
+    : []
 
 /** Those without which the wheel is not saved. None of what the form hides; the removed tyre's also while its details are closed. */
 export const missingPhotos = (form: PhotoForm, photos: TypedPhotos) =>

@@ -2,19 +2,34 @@ import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { missingPhotos, missingRepairPhotos, photoKinds, type PhotoForm, type PhotoKind } from './photoKinds'
 import {
-  CancelAdditionalPhotos, deletePlainPhoto, deleteTypedPhotos, loadPlainPhotos, PopulateAdditionalPhotos, savePlainPhotos, takePlainPhoto,
-  takeTypedPhoto, torqueEntered,
+  CancelAdditionalPhotos,
+  deletePlainPhoto,
+  deleteTypedPhotos,
+  loadPlainPhotos,
+  PopulateAdditionalPhotos,
+  savePlainPhotos,
+  takePlainPhoto,
+  takeTypedPhoto,
+  torqueEntered,
 } from './photos'
 
 const wheel = { jobId: '7', position: 'A1', label: `Position d'une roue` }
 const settings = { AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true }
 const fit: PhotoForm = {
-  settings, inspection: null, vehicleType: {}, workType: 1, services: [], wheelRemoved: null, noTyreRemoved: true,
-  torque: '', torqueTag: '',
+  settings,
+  inspection: null,
+  vehicleType: {},
+  workType: 1,
+  services: [],
+  wheelRemoved: null,
+  noTyreRemoved: true,
+  torque: '',
+  torqueTag: '',
 }
 
 const stored = () => rows('select id, image, synced from photos order by id')
-const refuse = (event: string) => rows(`create trigger refuse before ${event} on photos begin select raise(abort, 'no'); end`)
+const refuse = (event: string) =>
+  rows(`create trigger refuse before ${event} on photos begin select raise(abort, 'no'); end`)
 const accept = () => rows('drop trigger refuse')
 
 test('a photo waits for the save; one that is there is replaced at once, and nothing is uploaded twice', async () => {
@@ -23,16 +38,23 @@ test('a photo waits for the save; one that is there is replaced at once, and not
   await takePlainPhoto(wheel, photos, 'two', 'Camera')
   expect(await stored()).toEqual([])
   await savePlainPhotos(wheel, photos)
-  expect(await rows('select jobid, type, position, comment, imageSource from photos'))
-    .toEqual([['7', null, 'A1', `${wheel.label}: A1`, 'Camera']])
+  expect(await rows('select jobid, type, position, comment, imageSource from photos')).toEqual([
+    ['7', null, 'A1', `${wheel.label}: A1`, 'Camera'],
+  ])
 
   await rows(`update photos set synced = 'true'`)
   const again = await loadPlainPhotos(wheel)
   await takePlainPhoto(wheel, again, 'from the gallery', 'Gallery')
   await savePlainPhotos(wheel, again)
-  expect(await stored()).toEqual([[1, 'two', 'true'], [2, 'from the gallery', 'false']])
+  expect(await stored()).toEqual([
+    [1, 'two', 'true'],
+    [2, 'from the gallery', 'false'],
+  ])
   await takePlainPhoto(wheel, again, 'three', 'Camera')
-  expect(await stored()).toEqual([[1, 'three', 'false'], [2, 'from the gallery', 'false']])
+  expect(await stored()).toEqual([
+    [1, 'three', 'false'],
+    [2, 'from the gallery', 'false'],
+  ])
 })
 
 test('a photo that could not be stored stays for the next save, and one that could not be deleted stays on the screen', async () => {
@@ -56,22 +78,31 @@ test('a photo that could not be stored stays for the next save, and one that cou
 
 test('a photo that outlived the page neither doubles the one that was stored meanwhile nor replaces another', async () => {
   const left = () => ({ Camera: { id: 1, image: 'one', isStored: false }, Gallery: null })
-  await rows(`insert into photos (id, jobid, position, type, image, synced) values (1, '7', '', 'Mileage', 'mileage', 'true')`)
+  await rows(
+    `insert into photos (id, jobid, position, type, image, synced) values (1, '7', '', 'Mileage', 'mileage', 'true')`,
+  )
   await savePlainPhotos(wheel, left())
   await savePlainPhotos(wheel, { ...left(), Camera: { id: null, image: 'one', isStored: false } })
-  expect(await stored()).toEqual([[1, 'mileage', 'true'], [2, 'one', 'false']])
+  expect(await stored()).toEqual([
+    [1, 'mileage', 'true'],
+    [2, 'one', 'false'],
+  ])
 })
 
-const images = (photos: Awaited<ReturnType<typeof PopulateAdditionalPhotos>>, kind: PhotoKind) => photos.held[kind].map(({ image }) => image)
+const images = (photos: Awaited<ReturnType<typeof PopulateAdditionalPhotos>>, kind: PhotoKind) =>
+  photos.held[kind].map(({ image }) => image)
 
 test('of some kinds all photos are shown and go together, of others the latest', async () => {
   const photos = await PopulateAdditionalPhotos(wheel, fit)
   for (const kind of ['TreadBefore', 'Torque'] as const) {
     for (const image of ['one', 'two']) await takeTypedPhoto(wheel, photos, kind, image, 'Gallery', '450.0')
   }
-  await rows(`insert into photos (jobid, position, type, image) values ('7', 'A1', 'QuickInspectImage', 'inspection'), ('7', 'A1', null, 'plain')`)
+  await rows(
+    `insert into photos (jobid, position, type, image) values ('7', 'A1', 'QuickInspectImage', 'inspection'), ('7', 'A1', null, 'plain')`,
+  )
   expect(await rows(`select comment, imageSource from photos where image = 'two'`)).toEqual([
-    [`${wheel.label}: A1 - Tread Before`, 'Gallery'], [`${wheel.label}: A1 - Torque 450.0 Nm`, 'Gallery'],
+    [`${wheel.label}: A1 - Tread Before`, 'Gallery'],
+    [`${wheel.label}: A1 - Torque 450.0 Nm`, 'Gallery'],
   ])
   const again = await PopulateAdditionalPhotos(wheel, fit)
   expect(again).toEqual(photos)
@@ -99,7 +130,15 @@ test('a typed photo that could not be stored does not count as taken, and one th
   expect(images(photos, 'Torque')).toEqual(['one'])
 })
 
-const usual: PhotoKind[] = ['TreadBefore', 'SidewallBefore', 'WheelnutBefore', 'TreadDepth', 'TreadAfter', 'SidewallAfter', 'WheelnutAfter']
+const usual: PhotoKind[] = [
+  'TreadBefore',
+  'SidewallBefore',
+  'WheelnutBefore',
+  'TreadDepth',
+  'TreadAfter',
+  'SidewallAfter',
+  'WheelnutAfter',
+]
 const refitted = { wheelRemoved: true, torque: '450.0', torqueTag: '12A' }
 
 test.each<[string, Partial<PhotoForm>, PhotoKind[]]>([
@@ -107,7 +146,11 @@ test.each<[string, Partial<PhotoForm>, PhotoKind[]]>([
   ['a fit that removed a tyre', { noTyreRemoved: false }, ['TreadDepthRem']],
   ['a wheel that was off', refitted, ['TorqueWheelBefore', 'Torque', 'TorqueTag', 'TorqueWheelAfter']],
   ['a torque below 1 and a tag of letters', { wheelRemoved: true, torque: '0.5', torqueTag: 'AB' }, []],
-  ['hidden torque fields', { ...refitted, vehicleType: { TorquedTo: 2, TorqueTagNumber: 2, TorqueWrenchNumber: 2 } }, []],
+  [
+    'hidden torque fields',
+    { ...refitted, vehicleType: { TorquedTo: 2, TorqueTagNumber: 2, TorqueWrenchNumber: 2 } },
+    [],
+  ],
   ['a removal', { ...refitted, workType: 2, vehicleType: { DamageSize: 0 } }, []],
   ['a company without vehicle types', { ...refitted, vehicleType: null }, ['Torque']],
   ['a repair', { workType: 26, vehicleType: { DamageSize: 0 } }, ['DamageSize']],
@@ -122,7 +165,11 @@ test.each<[string, Partial<PhotoForm>, PhotoKind[]]>([
 
 test('no photo is demanded of an inspection, or where the company leaves it to the fitter', async () => {
   const photos = await PopulateAdditionalPhotos(wheel, fit)
-  const forms: Partial<PhotoForm>[] = [{ inspection: 'audit' }, { inspection: 'individual' }, { settings: { AdditionalPhotosEnabled: true } }]
+  const forms: Partial<PhotoForm>[] = [
+    { inspection: 'audit' },
+    { inspection: 'individual' },
+    { settings: { AdditionalPhotosEnabled: true } },
+  ]
   for (const form of forms) expect(missingPhotos({ ...fit, ...form }, photos)).toEqual([])
 })
 

@@ -2,8 +2,14 @@ import { database, transaction, whenCommitted, type Queries } from '@/database/c
 import { timedFailure } from '@/database/log'
 import { one } from '@/database/query'
 import {
-  AddOrUpdateJobPhoto, DeleteCameraPhotosByPositionAndJobId, DeleteGalleryPhotosByPositionAndJobId, DeleteJobPhotosByTypeAndPosition,
-  DeletePhotos_ByPhotoId, DeletePhotosByPositionAndJobId, GetCameraPhotoDetailsByJobAndWheelPosition, GetGalleryPhotoDetailsByJobAndPosition,
+  AddOrUpdateJobPhoto,
+  DeleteCameraPhotosByPositionAndJobId,
+  DeleteGalleryPhotosByPositionAndJobId,
+  DeleteJobPhotosByTypeAndPosition,
+  DeletePhotos_ByPhotoId,
+  DeletePhotosByPositionAndJobId,
+  GetCameraPhotoDetailsByJobAndWheelPosition,
+  GetGalleryPhotoDetailsByJobAndPosition,
   GetPhotoDetailsByJobAndWheelPosition,
 } from '@/jobs/photos'
 import { inPassing } from '@/server/failures'
@@ -30,10 +36,13 @@ interface PlainPhoto {
 /** One from each source. */
 export type PlainPhotos = Record<Source, PlainPhoto | null>
 
-const held = (photo: { id: number | null, image: string | null } | null): PlainPhoto | null =>
+const held = (photo: { id: number | null; image: string | null } | null): PlainPhoto | null =>
   photo?.image ? { id: photo.id, image: photo.image, isStored: true } : null
 
-const readPlain = { Camera: GetCameraPhotoDetailsByJobAndWheelPosition, Gallery: GetGalleryPhotoDetailsByJobAndPosition }
+const readPlain = {
+  Camera: GetCameraPhotoDetailsByJobAndWheelPosition,
+  Gallery: GetGalleryPhotoDetailsByJobAndPosition,
+}
 
 /** Where they can't be read, the screen opens without them. */
 export const loadPlainPhotos = async ({ jobId, position }: Wheel): Promise<PlainPhotos> => ({
@@ -52,7 +61,11 @@ export const savePlainPhotos = (wheel: Wheel, photos: PlainPhotos, on: Queries =
       if (!photo || photo.isStored) continue
       const { image } = photo
       const photoId = (await readPlain[imageSource](wheel.jobId, wheel.position, tx))?.id
-      const id = await AddOrUpdateJobPhoto(wheel.jobId, { photoId, image, imageSource, comment: commentOf(wheel), wheelPos: wheel.position }, tx)
+      const id = await AddOrUpdateJobPhoto(
+        wheel.jobId,
+        { photoId, image, imageSource, comment: commentOf(wheel), wheelPos: wheel.position },
+        tx,
+      )
       whenCommitted(() => Object.assign(photo, { id, isStored: true }))
     }
   }, on)
@@ -65,18 +78,24 @@ export async function takePlainPhoto(wheel: Wheel, photos: PlainPhotos, image: s
 }
 
 export async function deletePlainPhoto({ jobId, position }: Wheel, photos: PlainPhotos, source: Source) {
-  await (source === 'Camera' ? DeleteCameraPhotosByPositionAndJobId : DeleteGalleryPhotosByPositionAndJobId)(jobId, position)
+  await (source === 'Camera' ? DeleteCameraPhotosByPositionAndJobId : DeleteGalleryPhotosByPositionAndJobId)(
+    jobId,
+    position,
+  )
   photos[source] = null
 }
 
 const hasSeveral = (kind: PhotoKind) => 'several' in photoKinds[kind]
 
 function hold({ held }: TypedPhotos, kind: PhotoKind, id: number, image: string) {
-  held[kind] = [...hasSeveral(kind) ? held[kind] : [], { id, image }]
+  held[kind] = [...(hasSeveral(kind) ? held[kind] : []), { id, image }]
 }
 
 /** Where they can't be read, the screen opens without them. */
-export async function PopulateAdditionalPhotos({ jobId, position }: Wheel, form: Pick<PhotoForm, 'settings' | 'inspection'>): Promise<TypedPhotos> {
+export async function PopulateAdditionalPhotos(
+  { jobId, position }: Wheel,
+  form: Pick<PhotoForm, 'settings' | 'inspection'>,
+): Promise<TypedPhotos> {
   const none = Object.fromEntries(kinds.map(([kind]) => [kind, []])) as unknown as TypedPhotos['held']
   const photos = { held: none, forceTorquePhoto: false }
   const stored = isWorkedOn(form) ? await inPassing(GetPhotoDetailsByJobAndWheelPosition(jobId, position)) : null
@@ -87,17 +106,33 @@ export async function PopulateAdditionalPhotos({ jobId, position }: Wheel, form:
 }
 
 /** Stored at once. One that could not be is not held either. */
-export async function takeTypedPhoto(wheel: Wheel, photos: TypedPhotos, kind: PhotoKind, image: string, source: Source, torque: string) {
+export async function takeTypedPhoto(
+  wheel: Wheel,
+  photos: TypedPhotos,
+  kind: PhotoKind,
+  image: string,
+  source: Source,
+  torque: string,
+) {
   const measured = kind === 'Torque' && torque ? ` ${torque} Nm` : ''
   const id = await AddOrUpdateJobPhoto(wheel.jobId, {
-    image, comment: `${commentOf(wheel)} - ${photoKinds[kind].comment}${measured}`, type: kind, wheelPos: wheel.position, imageSource: source,
+    image,
+    comment: `${commentOf(wheel)} - ${photoKinds[kind].comment}${measured}`,
+    type: kind,
+    wheelPos: wheel.position,
+    imageSource: source,
   })
   hold(photos, kind, id, image)
   if (kind === 'Torque') photos.forceTorquePhoto = false
 }
 
 /** Earlier photos of a kind that has one stay stored: the next visit shows the latest of them. */
-export async function deleteTypedPhotos({ jobId, position }: Wheel, photos: TypedPhotos, kind: PhotoKind, torque: string) {
+export async function deleteTypedPhotos(
+  { jobId, position }: Wheel,
+  photos: TypedPhotos,
+  kind: PhotoKind,
+  torque: string,
+) {
   if (hasSeveral(kind)) await DeleteJobPhotosByTypeAndPosition(kind, position, jobId)
   else for (const { id } of photos.held[kind]) await DeletePhotos_ByPhotoId(id, jobId)
   photos.held[kind] = []
@@ -112,12 +147,23 @@ export function torqueEntered(photos: TypedPhotos, torque: string, { AdditionalP
 
 /** Several works can share a wheel, with its photos and stock. Work that has lost it counts too. */
 export const hasWork = async (jobId: string, position: string, on: Queries) =>
-  (await one(on.selectFrom('workitems').select('id').where('jobid', '=', jobId)
-    .where(item => item.or([item('wheelposition', '=', position), item('lostposition', '=', position)])).limit(1),
-  timedFailure('GetJobWorkitemsByWheelPosition', `Failed to get workitems for job ${jobId} against position ${position}`))) !== null
+  (await one(
+    on
+      .selectFrom('workitems')
+      .select('id')
+      .where('jobid', '=', jobId)
+      .where(item => item.or([item('wheelposition', '=', position), item('lostposition', '=', position)]))
+      .limit(1),
+    timedFailure(
+      'GetJobWorkitemsByWheelPosition',
+      `Failed to get workitems for job ${jobId} against position ${position}`,
+    ),
+  )) !== null
 
 /** A wheel that is left without work keeps no photos. Where that can't be told they stay, and nobody is kept on the screen. */
 export const CancelAdditionalPhotos = ({ jobId, position }: Wheel) =>
-  inPassing(transaction(async tx => {
-    if (!(await hasWork(jobId, position, tx))) await DeletePhotosByPositionAndJobId(jobId, position, tx)
-  }))
+  inPassing(
+    transaction(async tx => {
+      if (!(await hasWork(jobId, position, tx))) await DeletePhotosByPositionAndJobId(jobId, position, tx)
+    }),
+  )

@@ -22,10 +22,20 @@ beforeEach(async () => {
   await rows(`insert into cache_tyrebranddata (id, name) values (1, 'Nordal')`)
   await rows(`insert into cache_tyresizedata (id, size) values (1, '315/80R22.5')`)
   await rows(`insert into cache_tyrepatterndata (id, pattern_combined) values (6, 'Haul')`)
-  await rows(`insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (9, 1, 1, 6, '154', 'M', 'false', 'false')`)
+  await rows(
+    `insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (9, 1, 1, 6, '154', 'M', 'false', 'false')`,
+  )
   session.set('currentjobid', '7')
   session.set('job_current_type', '1')
-  setCurrentVehicle({ vehicleId: '1', vrm: null, make: null, fleetId: 1, fleetNumber: null, axles: [], wheelPositions: ['A1', 'B1', 'B2', 'A2'] })
+  setCurrentVehicle({
+    vehicleId: '1',
+    vrm: null,
+    make: null,
+    fleetId: 1,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: ['A1', 'B1', 'B2', 'A2'],
+  })
   company({ AdditionalPhotosEnabled: true })
 })
 
@@ -45,15 +55,39 @@ async function visitAgain(position?: string) {
 }
 
 const tyre = {
-  TyreBrandId: 1, TyreSizeId: 1, TyrePatternId: 6, IsNew: true, IsRemould: false, LoadSpeedIndex: '154', SpeedRating: 'M', OtcReference: 9,
-  SerialNumber: `O'1`, TreadDepth_Middle: 15.5,
+  TyreBrandId: 1,
+  TyreSizeId: 1,
+  TyrePatternId: 6,
+  IsNew: true,
+  IsRemould: false,
+  LoadSpeedIndex: '154',
+  SpeedRating: 'M',
+  OtcReference: 9,
+  SerialNumber: `O'1`,
+  TreadDepth_Middle: 15.5,
 }
 
 /** A fit as the server orders it, with the tyre that comes off, a service and a good. */
 async function ordered(reason = 'Cut') {
   const items: Partial<ServerWorkItemRecord>[] = [
-    { ...tyre, WorkItemId: 901, WorkItemTypeId: 1, IsParent: true, TyreRemovalReason: 'Worn', Comments: `Driver's side`, Pressure: -1, TorquedTo: 0 },
-    { ...tyre, WorkItemId: 902, WorkItemTypeId: 2, ParentWorkItemId: 901, TyreRemovalReason: reason, CasingDestinationId: 4 },
+    {
+      ...tyre,
+      WorkItemId: 901,
+      WorkItemTypeId: 1,
+      IsParent: true,
+      TyreRemovalReason: 'Worn',
+      Comments: `Driver's side`,
+      Pressure: -1,
+      TorquedTo: 0,
+    },
+    {
+      ...tyre,
+      WorkItemId: 902,
+      WorkItemTypeId: 2,
+      ParentWorkItemId: 901,
+      TyreRemovalReason: reason,
+      CasingDestinationId: 4,
+    },
     { WorkItemId: 903, WorkItemTypeId: 6, ParentWorkItemId: 901 },
     { WorkItemId: 904, WorkItemTypeId: 23, ParentWorkItemId: 901 },
   ]
@@ -63,7 +97,7 @@ async function ordered(reason = 'Cut') {
 
 async function sent() {
   await transaction(tx => AddJobToUploadQueue('7', false, tx))
-  const [[id]] = await rows('select max(id) from queue_jobs') as [[number]]
+  const [[id]] = (await rows('select max(id) from queue_jobs')) as [[number]]
   return (await ReadJobDetailsFromQueue(id, false))!.workItems
 }
 
@@ -74,9 +108,13 @@ test('ordered work that is saved unchanged goes back as it came, and is done', a
   await ordered()
   const before = await sent()
   expect(await (await visitAgain()).save()).toBeNull()
-  expect(await sent()).toEqual(before.map(item => ({
-    ...item, CompletedDate: 1, ...(Number(item.WorkItemTypeId) < 3 && { IsObsolete: false, DotCode: null }),
-  })))
+  expect(await sent()).toEqual(
+    before.map(item => ({
+      ...item,
+      CompletedDate: 1,
+      ...(Number(item.WorkItemTypeId) < 3 && { IsObsolete: false, DotCode: null }),
+    })),
+  )
 })
 
 test('a removal reason that the device does not know goes back as it came, until another is chosen', async () => {
@@ -93,34 +131,49 @@ test('a removal reason that the device does not know goes back as it came, until
 
 test('a casing destination or reasons that the server does not have are asked for', async () => {
   await ordered()
-  await rows(`update workitems set casingdestinationid = -1, tyreremovalreason = 14, additionaltyreremovalreasons = 'Worn^Cut' where workitemtypeid = 2`)
+  await rows(
+    `update workitems set casingdestinationid = -1, tyreremovalreason = 14, additionaltyreremovalreasons = 'Worn^Cut' where workitemtypeid = 2`,
+  )
   const { form, save } = await visitAgain()
   expect(await save()).toBe('mandatory')
-  expect([form.removed.states.casingdestination.isMissing, form.removed.states.tyreremovalreason.isMissing]).toEqual([true, true])
+  expect([form.removed.states.casingdestination.isMissing, form.removed.states.tyreremovalreason.isMissing]).toEqual([
+    true,
+    true,
+  ])
 })
 
 test.each([
-  ['insert', 'photos'], ['update', 'photos'], ['insert', 'workitems'], ['delete', 'workitems'], ['update', 'workitems'],
-  ['update of completeddate', 'workitems', 'new.workitemtypeid = 6'], ['update of tyreremovalreason', 'workitems', 'new.workitemtypeid = 2'],
+  ['insert', 'photos'],
+  ['update', 'photos'],
+  ['insert', 'workitems'],
+  ['delete', 'workitems'],
+  ['update', 'workitems'],
+  ['update of completeddate', 'workitems', 'new.workitemtypeid = 6'],
+  ['update of tyreremovalreason', 'workitems', 'new.workitemtypeid = 2'],
   ['update of wheelposition', 'workitems', `new.wheelposition = 'B2'`],
-])('where the %s of %s fails, stored work is as before, and the next save changes all of it', async (event, table, when = 'true') => {
-  await ordered()
-  const { form, save } = await visitAgain()
-  await takeTypedPhoto(wheel(), form.typedPhotos, 'Torque', 'data:1', 'Camera', '')
-  await setSupplied(form, 'goods', 23, false)
-  await setSupplied(form, 'goods', 17, true)
-  await set(form, 'work', 'changewheelposition', true)
-  await set(form, 'work', 'wheelpositionoverride', 'B2')
-  if (event === 'insert') form.plainPhotos.Camera = { id: null, image: 'data:2', isStored: false }
-  const before = await everything()
-  await rows(`create trigger refuse before ${event} on ${table} when ${when} begin select raise(abort, 'no'); end`)
-  await expect(save()).rejects.toThrow()
-  expect((await everything())[0]).toEqual(before[0])
-  await rows('drop trigger refuse')
-  expect(await save()).toBeNull()
-  expect(await rows(`select workitemtypeid from workitems where wheelposition = 'B2' and completeddate = 1 order by id`)).toEqual([[1], [2], [6], [17]])
-  expect(await rows(`select count(*) from photos where position <> 'B2'`)).toEqual([[0]])
-})
+])(
+  'where the %s of %s fails, stored work is as before, and the next save changes all of it',
+  async (event, table, when = 'true') => {
+    await ordered()
+    const { form, save } = await visitAgain()
+    await takeTypedPhoto(wheel(), form.typedPhotos, 'Torque', 'data:1', 'Camera', '')
+    await setSupplied(form, 'goods', 23, false)
+    await setSupplied(form, 'goods', 17, true)
+    await set(form, 'work', 'changewheelposition', true)
+    await set(form, 'work', 'wheelpositionoverride', 'B2')
+    if (event === 'insert') form.plainPhotos.Camera = { id: null, image: 'data:2', isStored: false }
+    const before = await everything()
+    await rows(`create trigger refuse before ${event} on ${table} when ${when} begin select raise(abort, 'no'); end`)
+    await expect(save()).rejects.toThrow()
+    expect((await everything())[0]).toEqual(before[0])
+    await rows('drop trigger refuse')
+    expect(await save()).toBeNull()
+    expect(
+      await rows(`select workitemtypeid from workitems where wheelposition = 'B2' and completeddate = 1 order by id`),
+    ).toEqual([[1], [2], [6], [17]])
+    expect(await rows(`select count(*) from photos where position <> 'B2'`)).toEqual([[0]])
+  },
+)
 
 test('a job that gets its id while the form is open has the work once, with its photos', async () => {
   session.set('currentjobid', '5_12_x')
@@ -134,7 +187,10 @@ test('a job that gets its id while the form is open has the work once, with its 
   form.plainPhotos.Camera = { id: null, image: 'data:2', isStored: false }
   await setSupplied(form, 'goods', 17, true)
   expect(await SaveWheelPositionDetails(form, held, stored)).toBeNull()
-  expect(await rows('select jobid, workitemtypeid from workitems')).toEqual([['7', 1], ['7', 17]])
+  expect(await rows('select jobid, workitemtypeid from workitems')).toEqual([
+    ['7', 1],
+    ['7', 17],
+  ])
   expect(await rows('select jobid from photos')).toEqual([['7'], ['7']])
 })
 
@@ -143,7 +199,11 @@ test.each([
   ['has lost it', 'UNASSIGNED', 'A1'],
 ])('photos stay for other work that %s, and go with the last', async (_, position, lost) => {
   await ordered()
-  await rows(`insert into workitems (id, jobid, wheelposition, lostposition, workitemtypeid) values (50, '7', ?, ?, 26)`, position, lost)
+  await rows(
+    `insert into workitems (id, jobid, wheelposition, lostposition, workitemtypeid) values (50, '7', ?, ?, 26)`,
+    position,
+    lost,
+  )
   await rows(`insert into photos (jobid, position, type) values ('7', 'A1', 'Torque')`)
   const { stored } = await visit()
   await DeleteExistingDetails(stored.id!, wheel(), {})
@@ -161,7 +221,10 @@ test('a tyre that came off with work at another wheel is found again when it has
   await set(form, 'work', 'wheelremoved', false)
   await set(form, 'work', '30MinRetorque', false)
   expect(await save()).toBeNull()
-  expect(await primary()).toEqual([[1, 'A1'], [26, 'B1']])
+  expect(await primary()).toEqual([
+    [1, 'A1'],
+    [26, 'B1'],
+  ])
   expect((await visit('B1')).form.work.values.worktype).toBe(26)
 })
 
@@ -182,24 +245,44 @@ test('what the fitter empties of a tyre is gone with the save', async () => {
   await ordered()
   const fit = await visitAgain()
   await set(fit.form, 'removed', 'pattern', null)
-  expect([await fit.save(), await rows('select tyrebrandid, tyrepatternid from workitems where workitemtypeid < 3')]).toEqual([null, [[1, 6], [1, null]]])
+  expect([
+    await fit.save(),
+    await rows('select tyrebrandid, tyrepatternid from workitems where workitemtypeid < 3'),
+  ]).toEqual([
+    null,
+    [
+      [1, 6],
+      [1, null],
+    ],
+  ])
 
-  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, treaddepthmiddle, tyrebrandid, tyresizeid, tyrepatternid) values ('7', 'B1', 27, 7, 1, 1, 6)`)
+  await rows(
+    `insert into workitems (jobid, wheelposition, workitemtypeid, treaddepthmiddle, tyrebrandid, tyresizeid, tyrepatternid) values ('7', 'B1', 27, 7, 1, 1, 6)`,
+  )
   const inspection = await visit('B1')
   await set(inspection.form, 'work', 'size', null)
-  expect([await inspection.save(), await rows('select tyrebrandid, tyresizeid, tyrepatternid from workitems where workitemtypeid = 27')]).toEqual([null, [[1, null, null]]])
+  expect([
+    await inspection.save(),
+    await rows('select tyrebrandid, tyresizeid, tyrepatternid from workitems where workitemtypeid = 27'),
+  ]).toEqual([null, [[1, null, null]]])
 })
 
 test('a tyre of no product stays obsolete, beside another one too', async () => {
   await rows(`insert into cache_tyrebranddata (id, name) values (2, 'Orn')`)
   await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, treaddepthmiddle, tyrebrandid, tyresizeid, isnew, isObsolete, otc_ref) values
     ('7', 'A1', 27, 7, 1, 1, 'true', 'true', '77'), ('7', 'A2', 1, null, 2, 1, 'true', null, null)`)
-  expect([await (await visit()).save(), await rows('select isObsolete, otc_ref from workitems where workitemtypeid = 27')]).toEqual([null, [['true', 'null']]])
+  expect([
+    await (await visit()).save(),
+    await rows('select isObsolete, otc_ref from workitems where workitemtypeid = 27'),
+  ]).toEqual([null, [['true', 'null']]])
 })
 
 test('a tyre that the catalogue lacks stays with its work until another is chosen', async () => {
-  const tyre = async () => (await rows(`select tyrebrandid, tyresizeid, tyrepatternid from workitems where wheelposition = 'A1'`))[0]
-  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, tyrebrandid, tyresizeid, tyrepatternid) values ('7', 'A1', 27, 88, 1, 99), ('7', 'A2', 1, 1, 1, 6)`)
+  const tyre = async () =>
+    (await rows(`select tyrebrandid, tyresizeid, tyrepatternid from workitems where wheelposition = 'A1'`))[0]
+  await rows(
+    `insert into workitems (jobid, wheelposition, workitemtypeid, tyrebrandid, tyresizeid, tyrepatternid) values ('7', 'A1', 27, 88, 1, 99), ('7', 'A2', 1, 1, 1, 6)`,
+  )
   const { form, save } = await visit()
   expect(form.work.values.brand).toBeNull()
   type(form, 'work', 'treaddepthmiddle', '7')

@@ -27,21 +27,35 @@ beforeEach(async () => {
   await rows(`insert into cache_tyrebranddata (id, name) values (1, 'Nordal'), (2, 'Orn')`)
   await rows(`insert into cache_tyresizedata (id, size) values (1, '315/80R22.5'), (2, '295/80R22.5')`)
   await rows(`insert into cache_tyrepatterndata (id, pattern_combined, brandid) values (6, 'Haul', 1)`)
-  await rows(`insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (9, 1, 1, 6, '154', 'M', 'false', 'false')`)
+  await rows(
+    `insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (9, 1, 1, 6, '154', 'M', 'false', 'false')`,
+  )
   await rows(`insert into cache_companydata (id) values (70)`)
   await rows(`insert into cache_fleetdata (id, companyid) values (1, 70)`)
   await rows(`insert into cache_ostivcustomerdetail (korvelFleetId, ostivLedgerFleetId) values (1, 1)`)
   await rows(`insert into cache_casings (itemId, casingStockId, casingStockCode, casingBarcode, casingBarcodeId, casingSerialNumber, ledgerFleetId, brandid, sizeid, patternid, loadIndex, speedRating, isRemould)
     values (4, 301, 'CAS', '8801', '5001', 'CS 1', 1, 2, 1, 6, '154', 'M', 'true')`)
   await rows('insert into cache_wmscasingdestinations values (2)')
-  await rows(`insert into cache_casingstockids values (301, '315/80R22.5', 'Premium'), (302, '315/80R22.5', 'Standard')`)
-  await rows(`insert into cache_ancillarystock (stockId, workItemTypeId, stockCode) values (101, 17, 'VALVE'), (102, 6, 'WEIGHT')`)
+  await rows(
+    `insert into cache_casingstockids values (301, '315/80R22.5', 'Premium'), (302, '315/80R22.5', 'Standard')`,
+  )
+  await rows(
+    `insert into cache_ancillarystock (stockId, workItemTypeId, stockCode) values (101, 17, 'VALVE'), (102, 6, 'WEIGHT')`,
+  )
   await rows(van)
   await rows(`insert into jobs (id) values ('7')`)
   session.set('currentjobid', '7')
   session.set('job_current_type', '1')
   session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
-  setCurrentVehicle({ vehicleId: '1', vrm: null, make: null, fleetId: 1, fleetNumber: null, axles: [], wheelPositions: ['A1', 'B1'] })
+  setCurrentVehicle({
+    vehicleId: '1',
+    vrm: null,
+    make: null,
+    fleetId: 1,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: ['A1', 'B1'],
+  })
   device.set('userid', '57')
   device.set('currentVehicleContainer', 'VAN1')
   device.set('wmsCurrentTransactionCount', '41')
@@ -65,14 +79,16 @@ async function answer(form: WheelForm, worktype = 1) {
   type(form, 'work', 'treaddepthmiddle', '15')
 }
 
-const scan = async (form: WheelForm, kind: 'tyre' | 'wheel' | 'additional', code: string) => addStock(form, (await findStock(form, kind, code))!, true)
+const scan = async (form: WheelForm, kind: 'tyre' | 'wheel' | 'additional', code: string) =>
+  addStock(form, (await findStock(form, kind, code))!, true)
 const stands = (form: WheelForm) => stockAt(form).map(keyOf)
 const entryOf = (form: WheelForm, key: string) => stockAt(form).find(entry => keyOf(entry) === key) as Added<'tyre'>
 const valve = { stockId: 101, stockCode: 'VALVE', stockLongDescription: null, workItemTypeId: 17 }
 
 /** What the warehouse is yet to hear, each with its queue item; and forgets it. */
 async function movements() {
-  const told = await rows(`select transactionType, movement.itemId, vehicleStockId, wheelPosition, destination from livestock_transactions as movement
+  const told =
+    await rows(`select transactionType, movement.itemId, vehicleStockId, wheelPosition, destination from livestock_transactions as movement
     join uploadqueue on uploadqueue.type = 'LiveStockTransaction' and uploadqueue.itemid = movement.id and uploadqueue.jobid = movement.jobId order by movement.id`)
   expect(await rows('select count(*) from livestock_transactions')).toEqual([[told.length]])
   await rows('delete from livestock_transactions')
@@ -87,11 +103,27 @@ test('a tyre is scanned, saved, found again and taken off: the row and the wareh
   expect(await save()).toBe('tyrestock')
   // The one that was taken for the job comes first.
   expect(await scan(form, 'tyre', 'T9')).toBeNull()
-  expect(form.work.values).toMatchObject({ brand: { text: 'Nordal' }, size: { value: 1 }, pattern: { value: 6 }, loadindex: { value: '154' }, neworremould: 1 })
-  expect((['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).map(key => isLocked(form, 'work', key))).not.toContain(false)
+  expect(form.work.values).toMatchObject({
+    brand: { text: 'Nordal' },
+    size: { value: 1 },
+    pattern: { value: 6 },
+    loadindex: { value: '154' },
+    neworremould: 1,
+  })
+  expect(
+    (['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).map(key =>
+      isLocked(form, 'work', key),
+    ),
+  ).not.toContain(false)
   expect(await scan(form, 'tyre', 'S101')).toContain('Please delete the current tyre')
   expect(await save()).toBeNull()
-  expect([await onJob(), await movements()]).toEqual([[[2, 'A1'], [6, null]], [['MoveItem_WheelPosition', 102, 2, 'A1', null]]])
+  expect([await onJob(), await movements()]).toEqual([
+    [
+      [2, 'A1'],
+      [6, null],
+    ],
+    [['MoveItem_WheelPosition', 102, 2, 'A1', null]],
+  ])
 
   const again = await visit()
   expect([stands(again.form), isLocked(again.form, 'work', 'pattern')]).toEqual([['tyre_102'], true])
@@ -100,8 +132,15 @@ test('a tyre is scanned, saved, found again and taken off: the row and the wareh
   expect(await movements()).toEqual([['MoveItem_Job', 102, 2, 'A1', null]])
 
   await DeleteAddedStock(again.form, entryOf(again.form, 'tyre_102'))
-  expect(await movements()).toEqual([['MoveItem_WheelPosition', 102, 2, null, null], ['MoveItem_Job_Cancel', 102, 2, null, 'VAN1']])
-  expect([await onJob(), fittedStock(again.form), isLocked(again.form, 'work', 'brand')]).toEqual([[[6, null]], null, false])
+  expect(await movements()).toEqual([
+    ['MoveItem_WheelPosition', 102, 2, null, null],
+    ['MoveItem_Job_Cancel', 102, 2, null, 'VAN1'],
+  ])
+  expect([await onJob(), fittedStock(again.form), isLocked(again.form, 'work', 'brand')]).toEqual([
+    [[6, null]],
+    null,
+    false,
+  ])
   // It is the van's again, not the job's.
   expect(offeredOf(again.form, 'tyreStock').map(({ id }) => id)).toEqual([1, 2, 3])
 })
@@ -110,11 +149,17 @@ test('what the device does not know of a tyre stays open, and no choice empties 
   const { form } = await visit()
   await set(form, 'work', 'worktype', 1)
   await scan(form, 'tyre', 'S103')
-  const locked = () => (['brand', 'size', 'pattern', 'loadindex', 'speedrating'] as const).filter(key => isLocked(form, 'work', key))
+  const locked = () =>
+    (['brand', 'size', 'pattern', 'loadindex', 'speedrating'] as const).filter(key => isLocked(form, 'work', key))
   expect([form.work.values.brand, locked()]).toEqual([null, ['size', 'pattern', 'speedrating']])
   await choose(form, 'work', 'brand', { value: 2, text: 'Orn' })
   await choose(form, 'work', 'loadindex', { value: '152', text: '152' })
-  expect(form.work.values).toMatchObject({ brand: { value: 2 }, size: { value: 1 }, pattern: { value: 6 }, speedrating: { value: 'M' } })
+  expect(form.work.values).toMatchObject({
+    brand: { value: 2 },
+    size: { value: 1 },
+    pattern: { value: 6 },
+    speedrating: { value: 'M' },
+  })
 })
 
 test('a casing is fitted again beside a wheel, and its number stays', async () => {
@@ -127,14 +172,28 @@ test('a casing is fitted again beside a wheel, and its number stays', async () =
   await answer(form)
   expect([form.work.values.serialnumber, isLocked(form, 'work', 'serialnumber')]).toEqual(['CS 1', true])
   expect(await save()).toBeNull()
-  expect(await movements()).toEqual([['MoveItem_Job_Casing', 4, 4, 'A1', null], ['MoveItem_Job', 105, 5, 'A1', null]])
+  expect(await movements()).toEqual([
+    ['MoveItem_Job_Casing', 4, 4, 'A1', null],
+    ['MoveItem_Job', 105, 5, 'A1', null],
+  ])
 
   const again = await visit()
   expect(stands(again.form)).toEqual(['casing_4', 'wheel_105'])
   await DeleteAddedStock(again.form, entryOf(again.form, 'casing_4'))
-  expect([await movements(), await rows('select jobId, wheelPosition from cache_casings')]).toEqual([[['MoveItem_Job_Cancel', 4, 4, null, 'VAN1']], [[null, null]]])
+  expect([await movements(), await rows('select jobId, wheelPosition from cache_casings')]).toEqual([
+    [['MoveItem_Job_Cancel', 4, 4, null, 'VAN1']],
+    [[null, null]],
+  ])
   // The van's row with the number of the casing is another item.
-  expect([fittedStock(again.form), offeredCasings(again.form), await onJob()]).toEqual([null, [], [[2, null], [5, 'A1'], [6, null]]])
+  expect([fittedStock(again.form), offeredCasings(again.form), await onJob()]).toEqual([
+    null,
+    [],
+    [
+      [2, null],
+      [5, 'A1'],
+      [6, null],
+    ],
+  ])
   // Its number does not pass for that of the next tyre.
   expect([again.form.work.values.serialnumber, isLocked(again.form, 'work', 'serialnumber')]).toEqual(['', false])
 })
@@ -163,15 +222,27 @@ test.each([
 test.each([
   ['tyre', `update cache_vehiclestock set jobId = '7', wheelPosition = 'A1' where id = 1`, 1, ''],
   ['casing', `update cache_casings set jobId = '7', wheelPosition = 'A1'`, 2, 'CS 1'],
-])('a %s that stands at a wheel without work fills the form, and no other takes its place', async (_, place, brand, serialnumber) => {
-  await rows(place)
-  const { form } = await visit()
-  mayReturnStock.mockClear()
-  await choose(form, 'work', 'worktype', 1)
-  expect(mayReturnStock).not.toHaveBeenCalled()
-  expect(form.work.values).toMatchObject({ brand: { value: brand }, size: { value: 1 }, pattern: { value: 6 }, serialnumber })
-  expect((['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).map(key => isLocked(form, 'work', key))).not.toContain(false)
-})
+])(
+  'a %s that stands at a wheel without work fills the form, and no other takes its place',
+  async (_, place, brand, serialnumber) => {
+    await rows(place)
+    const { form } = await visit()
+    mayReturnStock.mockClear()
+    await choose(form, 'work', 'worktype', 1)
+    expect(mayReturnStock).not.toHaveBeenCalled()
+    expect(form.work.values).toMatchObject({
+      brand: { value: brand },
+      size: { value: 1 },
+      pattern: { value: 6 },
+      serialnumber,
+    })
+    expect(
+      (['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).map(key =>
+        isLocked(form, 'work', key),
+      ),
+    ).not.toContain(false)
+  },
+)
 
 test('work that fits no tyre asks first for the one that stands at its wheel', async () => {
   await rows(`update cache_vehiclestock set jobId = '7', wheelPosition = 'A1' where id = 1`)
@@ -183,7 +254,9 @@ test('work that fits no tyre asks first for the one that stands at its wheel', a
 })
 
 test('an add-on item that stands at a wheel without work leaves it with the first save', async () => {
-  await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, stockId, jobId, wheelPosition, isAncillaryStock) values (9, 109, 0, 101, '7', 'A1', 'true')`)
+  await rows(
+    `insert into cache_vehiclestock (id, itemId, uniqueId, stockId, jobId, wheelPosition, isAncillaryStock) values (9, 109, 0, 101, '7', 'A1', 'true')`,
+  )
   const { form, save } = await visit()
   RemoveAncillaryStock(form, stockAt(form)[0] as Added<'ancillary'>)
   await scan(form, 'tyre', 'S101')
@@ -203,7 +276,10 @@ test('add-on items and other stock are recorded once, and leave with the next sa
   const added = (await rows(`select id from cache_vehiclestock where isAncillaryStock = 'true'`)).flat()
   expect(added).toHaveLength(1)
   expect((await movements()).map(([type, itemId, id]) => [type, itemId, id])).toEqual([
-    ['MoveItem_Job', 101, 1], ['MoveItem_Job', 106, 6], ['MoveItem_Job_NonStock', 0, added[0]], ['MoveItem_Job', 101, 1],
+    ['MoveItem_Job', 101, 1],
+    ['MoveItem_Job', 106, 6],
+    ['MoveItem_Job_NonStock', 0, added[0]],
+    ['MoveItem_Job', 101, 1],
   ])
 
   const again = await visit()
@@ -228,7 +304,10 @@ test('where stock can not stay with another choice the fitter is asked first', a
   expect([form.work.values.worktype, stands(form).length, await movements()]).toEqual([1, 3, []])
   await choose(form, 'work', 'worktype', 2)
   expect([form.work.values.worktype, stands(form), await onJob()]).toEqual([2, [], [[6, null]]])
-  expect((await movements()).map(([type, itemId]) => [type, itemId])).toEqual([['MoveItem_Job_Cancel', 102], ['MoveItem_Job_Cancel', 107]])
+  expect((await movements()).map(([type, itemId]) => [type, itemId])).toEqual([
+    ['MoveItem_Job_Cancel', 102],
+    ['MoveItem_Job_Cancel', 107],
+  ])
 
   mayReturnStock.mockClear()
   await scan(form, 'additional', 'S107')
@@ -245,7 +324,14 @@ test('where stock can not stay with another choice the fitter is asked first', a
 
 async function removeTyre(form: WheelForm) {
   await answer(form, 2)
-  for (const [key, value] of [['brand', 1], ['size', 1], ['pattern', 6], ['loadindex', '154'], ['speedrating', 'M']] as const) await set(form, 'work', key, { value, text: key === 'size' ? '315/80R22.5' : String(value) })
+  for (const [key, value] of [
+    ['brand', 1],
+    ['size', 1],
+    ['pattern', 6],
+    ['loadindex', '154'],
+    ['speedrating', 'M'],
+  ] as const)
+    await set(form, 'work', key, { value, text: key === 'size' ? '315/80R22.5' : String(value) })
   for (const key of ['treaddepthinner', 'treaddepthouter'] as const) type(form, 'work', key, '3.5')
   await set(form, 'work', 'tyreremovalreason', [3, 7])
   await set(form, 'work', 'casingdestination', 2)
@@ -260,7 +346,10 @@ test('of a removed tyre the warehouse makes a casing, as long as it goes there',
   type(form, 'work', 'serialnumber', 'S1')
   await set(form, 'work', 'casingstockid', 302)
   expect(await save()).toBeNull()
-  const queued = () => rows('select wheelPosition, casingStockId, casingBarcode, casingSerialNumber, itemId, companyId, casingDestinationId, removalReasonId, otcRef, treadDepthMiddle from queue_casings')
+  const queued = () =>
+    rows(
+      'select wheelPosition, casingStockId, casingBarcode, casingSerialNumber, itemId, companyId, casingDestinationId, removalReasonId, otcRef, treadDepthMiddle from queue_casings',
+    )
   expect(await queued()).toEqual([['A1', 302, '571', 'S1', 0, 70, 2, 14, 9, 15]])
   expect(device.get('casingBarcodeSequence')).toBe('2')
 
@@ -283,7 +372,11 @@ test('of a removed tyre the warehouse makes a casing, as long as it goes there',
 })
 
 test.each([
-  ['cache_vehiclestock', 'update'], ['cache_vehiclestock', 'insert'], ['cache_casings', 'update'], ['livestock_transactions', 'insert'], ['uploadqueue', 'insert'],
+  ['cache_vehiclestock', 'update'],
+  ['cache_vehiclestock', 'insert'],
+  ['cache_casings', 'update'],
+  ['livestock_transactions', 'insert'],
+  ['uploadqueue', 'insert'],
 ])('nothing is half recorded where the device refuses a change of %s (%s)', async (table, statement) => {
   const { form, save } = await visit()
   await scan(form, 'tyre', table === 'cache_casings' ? '8801' : 'S101')
@@ -291,13 +384,21 @@ test.each([
   await setSupplied(form, 'goods', 23, true)
   await scan(form, 'wheel', 'S104')
   AddAncillaryStock(form, valve)
-  const tables = ['workitems', 'cache_vehiclestock', 'cache_casings', 'livestock_transactions', 'uploadqueue', 'queue_casings']
+  const tables = [
+    'workitems',
+    'cache_vehiclestock',
+    'cache_casings',
+    'livestock_transactions',
+    'uploadqueue',
+    'queue_casings',
+  ]
   const all = () => Promise.all(tables.map(name => rows(`select * from ${name}`)))
   const refused = async (work: () => Promise<unknown>) => {
     const [before, shown] = [await all(), stands(form)]
     // The last of them fails, after the others went well.
-    const [[count]] = await rows(`select count(*) from ${table}`) as [[number]]
-    const last = statement === 'insert' && table !== 'cache_vehiclestock' ? `when (select count(*) from ${table}) > ${count}` : ''
+    const [[count]] = (await rows(`select count(*) from ${table}`)) as [[number]]
+    const last =
+      statement === 'insert' && table !== 'cache_vehiclestock' ? `when (select count(*) from ${table}) > ${count}` : ''
     await rows(`create trigger refuse before ${statement} on ${table} ${last} begin select raise(abort, 'no'); end`)
     await expect(work()).rejects.toThrow()
     await rows('drop trigger refuse')
@@ -318,7 +419,9 @@ test('what was chosen outlives the page, as far as it is still free; the van has
   await scan(form, 'additional', 'S107')
   AddAncillaryStock(form, valve)
   await set(form, 'removed', 'nocasingbarcode', true)
-  const draft = JSON.parse(JSON.stringify(Object.fromEntries(enteredFields.map(key => [key, form[key]])))) as Partial<WheelForm>
+  const draft = JSON.parse(
+    JSON.stringify(Object.fromEntries(enteredFields.map(key => [key, form[key]]))),
+  ) as Partial<WheelForm>
   await rows('update cache_vehiclestock set id = id + 100')
   await rows(`delete from cache_vehiclestock where itemId = 104`)
   device.set('casingBarcodeSequence', '2')
@@ -326,14 +429,29 @@ test('what was chosen outlives the page, as far as it is still free; the van has
   const again = await visit()
   Object.assign(again.form, draft)
   await followDraft(again.form)
-  expect([stands(again.form), again.form.removed.values.casingbarcode]).toEqual([['tyre_101', 'additional_107', 'stock_101'], '572'])
-  expect([fittedStock(again.form)!.item, fittedWheel(again.form), isLocked(again.form, 'work', 'size')]).toMatchObject([{ id: 101 }, null, true])
+  expect([stands(again.form), again.form.removed.values.casingbarcode]).toEqual([
+    ['tyre_101', 'additional_107', 'stock_101'],
+    '572',
+  ])
+  expect([fittedStock(again.form)!.item, fittedWheel(again.form), isLocked(again.form, 'work', 'size')]).toMatchObject([
+    { id: 101 },
+    null,
+    true,
+  ])
   expect(await again.save()).toBeNull()
-  expect(await rows(`select id from cache_vehiclestock where wheelPosition = 'A1' and isAncillaryStock = 'false'`)).toEqual([[101], [107]])
+  expect(
+    await rows(`select id from cache_vehiclestock where wheelPosition = 'A1' and isAncillaryStock = 'false'`),
+  ).toEqual([[101], [107]])
 })
 
 test('a wheel without one of its stock lists does not open, and without live stock it needs none', async () => {
-  for (const table of ['cache_vehiclestock', 'cache_casings', 'cache_wmscasingdestinations', 'cache_ancillarystock', 'queue_casings']) {
+  for (const table of [
+    'cache_vehiclestock',
+    'cache_casings',
+    'cache_wmscasingdestinations',
+    'cache_ancillarystock',
+    'queue_casings',
+  ]) {
     await rows(`alter table ${table} rename to elsewhere`)
     await expect(visit()).rejects.toThrow()
     session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true }))

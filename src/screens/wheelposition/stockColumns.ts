@@ -2,17 +2,26 @@ import { orNone } from '@/database/text'
 import type { AddedStock } from './stock'
 
 export const serialColumn = {
-  name: 'serial', heading: 'Serial Number', text: ({ kind, item }: AddedStock) => (kind === 'casing' ? orNone(item.casingSerialNumber) : ''),
+  name: 'serial',
+  heading: 'Serial Number',
+  text: ({ kind, item }: AddedStock) => (kind === 'casing' ? orNone(item.casingSerialNumber) : ''),
 }
 export const codeColumn = {
-  name: 'code', heading: 'Stock Code', look: 'title', text: ({ kind, item }: AddedStock) => orNone(kind === 'casing' ? item.casingStockCode : item.stockCode),
+  name: 'code',
+  heading: 'Stock Code',
+  look: 'title',
+  text: ({ kind, item }: AddedStock) => orNone(kind === 'casing' ? item.casingStockCode : item.stockCode),
 } as const
 export const descriptionColumn = {
-  name: 'description', heading: 'Stock Description', look: 'lines',
+  name: 'description',
+  heading: 'Stock Description',
+  look: 'lines',
   text: ({ kind, item }: AddedStock) => orNone(kind === 'casing' ? item.casingDescription : item.stockLongDescription),
 } as const
 /** An add-on item has the name of the good or service that takes it. */
 export const typeColumn = (nameOf: (workItemType: number | null) => string | undefined) => ({
-  name: 'type', heading: 'Stock Type',
-  text: ({ kind, item }: AddedStock) => orNone(kind === 'ancillary' ? nameOf(item.workItemTypeId) : kind === 'casing' ? null : item.stockType),
+  name: 'type',
+  heading: 'Stock Type',
+  text: ({ kind, item }: AddedStock) =>
+    orNone(kind === 'ancillary' ? nameOf(item.workItemTypeId) : kind === 'casing' ? null : item.stockType),
 })

@@ -92,5 +92,8 @@ export const wheelPositionTexts = {
 /** Of agricultural vehicles and plant. Another language has one word for both. */
 export const centreTexts = {
   section: 'wheelposition',
-  english: { label_treaddepthinner: 'Tread Depth Centre:', label_removedtyredetails_treaddepthinner: 'Tread Depth Centre' },
+  english: {
+    label_treaddepthinner: 'Tread Depth Centre:',
+    label_removedtyredetails_treaddepthinner: 'Tread Depth Centre',
+  },
 }

@@ -20,16 +20,26 @@ function applyAndShow<Of extends Part>(form: WheelForm, part: Of, state: State, 
 type Rule = (form: WheelForm, state: State, workType: number | null) => void
 
 /** Of the fitted tyre, and of the removed one where it has the field too. */
-const field = (key: Key<'work'>, removed?: Key<'removed'>, applied = apply): Rule => (form, state) => {
-  applied(form, 'work', state, key)
-  if (removed) applied(form, 'removed', state, removed)
-}
+const field =
+  (key: Key<'work'>, removed?: Key<'removed'>, applied = apply): Rule =>
+  (form, state) => {
+    applied(form, 'work', state, key)
+    if (removed) applied(form, 'removed', state, removed)
+  }
 const shownField = (key: Key<'work'> & Key<'removed'>) => field(key, key, applyAndShow)
-const hiding = (key: Key<'work'>): Rule => (form, state) => {
-  if (state === 2) show(form, 'work', false, key)
-}
-const unlessRemoved = (key: Key<'work'>): Rule => (form, state, workType) => applyAndShow(form, 'work', workType === TyreRemoval ? 2 : state, key)
-const torque = (key: Key<'work'>): Rule => (form, state, workType) => apply(form, 'work', workType === TyreRemoval && state === 0 ? 1 : state, key)
+const hiding =
+  (key: Key<'work'>): Rule =>
+  (form, state) => {
+    if (state === 2) show(form, 'work', false, key)
+  }
+const unlessRemoved =
+  (key: Key<'work'>): Rule =>
+  (form, state, workType) =>
+    applyAndShow(form, 'work', workType === TyreRemoval ? 2 : state, key)
+const torque =
+  (key: Key<'work'>): Rule =>
+  (form, state, workType) =>
+    apply(form, 'work', workType === TyreRemoval && state === 0 ? 1 : state, key)
 
 const { TyreFit, TyreRemoval, Repair, QuickInspection } = WorkItemType
 
@@ -60,7 +70,12 @@ const rules: Record<Setting, Rule> = {
   DamageReason(form, state, workType) {
     applyAndShow(form, 'work', workType === Repair ? state : 2, 'repairreason')
     show(form, 'work', workType === Repair && state !== 2, 'damagesize')
-    applyAndShow(form, 'removed', workType === Repair || (state === 0 && workType !== TyreFit) ? 2 : state, 'removalreason')
+    applyAndShow(
+      form,
+      'removed',
+      workType === Repair || (state === 0 && workType !== TyreFit) ? 2 : state,
+      'removalreason',
+    )
   },
   DamageSize(form, state, workType) {
     applyAndShow(form, 'work', workType === Repair || workType === TyreRemoval ? state : 2, 'damagesize')

@@ -19,15 +19,27 @@ beforeEach(async () => {
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values
     (1, 'Fit', 1), (2, 'Removal', 1), (3, 'Inspection', 1), (4, 'Casing', 1), (25, 'Swap', 1), (26, 'Repair', 1), (27, 'Quick', 1),
     (5, 'Regroove', 3), (6, 'balance', 3), (12, 'Retorque', 3), (16, 'Extension', 2), (23, 'Valve', 2)`)
-  await rows(`insert into cache_tyreremovalreasons (id, description) values (3, 'Worn'), (7, 'Driver%27s wish'), (14, 'Other')`)
+  await rows(
+    `insert into cache_tyreremovalreasons (id, description) values (3, 'Worn'), (7, 'Driver%27s wish'), (14, 'Other')`,
+  )
   await rows(`insert into cache_tyrebranddata (id, name) values (1, 'Nordal'), (2, 'Orn')`)
   await rows(`insert into cache_tyresizedata (id, size) values (1, '315/80R22.5')`)
   await rows(`insert into cache_tyrepatterndata (id, pattern_combined, brandid) values (0, 'PLAIN', 0), (6, 'Haul', 1)`)
-  await rows(`insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (9, 1, 1, 6, '154', 'M', 'false', 'false')`)
+  await rows(
+    `insert into cache_otclinks (id, brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete) values (9, 1, 1, 6, '154', 'M', 'false', 'false')`,
+  )
   await rows(`insert into jobs (id) values ('7')`)
   session.set('currentjobid', '7')
   session.set('job_current_type', '1')
-  setCurrentVehicle({ vehicleId: '1', vrm: null, make: null, fleetId: 1, fleetNumber: null, axles: [], wheelPositions: ['A1', 'B1', 'B2', 'A2'] })
+  setCurrentVehicle({
+    vehicleId: '1',
+    vrm: null,
+    make: null,
+    fleetId: 1,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: ['A1', 'B1', 'B2', 'A2'],
+  })
   device.set('displayMode', 'tablet')
   company({})
 })
@@ -45,7 +57,14 @@ const choice = (value: number | string, text = String(value)) => ({ value, text 
 
 async function fit(form: WheelForm) {
   await set(form, 'work', 'worktype', 1)
-  for (const [key, value] of [['brand', 1], ['size', 1], ['pattern', 6], ['loadindex', '154'], ['speedrating', 'M']] as const) await set(form, 'work', key, choice(value))
+  for (const [key, value] of [
+    ['brand', 1],
+    ['size', 1],
+    ['pattern', 6],
+    ['loadindex', '154'],
+    ['speedrating', 'M'],
+  ] as const)
+    await set(form, 'work', key, choice(value))
   type(form, 'work', 'serialnumber', `O'1`)
   type(form, 'work', 'treaddepthmiddle', '15,25')
   await entered(form, 'work', 'treaddepthmiddle')
@@ -54,10 +73,13 @@ async function fit(form: WheelForm) {
   await set(form, 'work', 'notyreremoved', true)
 }
 
-const items = () => rows('select workitemtypeid, wheelposition, parentworkitemid is not null, completeddate from workitems order by id')
+const items = () =>
+  rows('select workitemtypeid, wheelposition, parentworkitemid is not null, completeddate from workitems order by id')
 const first = async (columns: string) => (await rows(`select ${columns} from workitems order by id limit 1`))[0]
 const missing = (form: WheelForm, part: 'work' | 'removed' = 'work') =>
-  Object.entries(form[part].states).filter(([, { isMissing }]) => isMissing).map(([key]) => key)
+  Object.entries(form[part].states)
+    .filter(([, { isMissing }]) => isMissing)
+    .map(([key]) => key)
 const shown = (form: WheelForm, ...keys: Key<'work'>[]) => keys.filter(key => isShown(form, 'work', key))
 
 test('a fitted tyre is stored with its goods and services, found again, and written over', async () => {
@@ -66,18 +88,35 @@ test('a fitted tyre is stored with its goods and services, found again, and writ
   await setSupplied(form, 'goods', 23, true)
   await setSupplied(form, 'services', 6, true)
   expect(await save()).toBeNull()
-  expect(await items()).toEqual([[1, 'A1', 0, 1], [23, 'A1', 1, 1], [6, 'A1', 1, 1]])
-  expect(await first('jobid, isparent, tyrebrandid, tyrepatternid, isnew, isremould, serialnumber, treaddepthmiddle, treaddepthouter, otc_ref, isObsolete, wheelremoved, LoadSpeedIndex, notyreremoved, OriginalWheelPosition'))
-    .toEqual(['7', 'true', 1, 6, 'true', 'false', 'O%271', 15.3, null, '9', 'false', 'false', '154', 'true', 'A1'])
+  expect(await items()).toEqual([
+    [1, 'A1', 0, 1],
+    [23, 'A1', 1, 1],
+    [6, 'A1', 1, 1],
+  ])
+  expect(
+    await first(
+      'jobid, isparent, tyrebrandid, tyrepatternid, isnew, isremould, serialnumber, treaddepthmiddle, treaddepthouter, otc_ref, isObsolete, wheelremoved, LoadSpeedIndex, notyreremoved, OriginalWheelPosition',
+    ),
+  ).toEqual(['7', 'true', 1, 6, 'true', 'false', 'O%271', 15.3, null, '9', 'false', 'false', '154', 'true', 'A1'])
 
   const again = await visit()
-  expect(again.form).toMatchObject({ goods: [23], services: [6], work: { values: { serialnumber: `O'1`, brand: { text: 'Nordal' }, neworremould: 1, worktype: 1, wheelremoved: null } } })
+  expect(again.form).toMatchObject({
+    goods: [23],
+    services: [6],
+    work: {
+      values: { serialnumber: `O'1`, brand: { text: 'Nordal' }, neworremould: 1, worktype: 1, wheelremoved: null },
+    },
+  })
   expect(notice).not.toHaveBeenCalled()
   await set(again.form, 'work', 'wheelremoved', false)
   await set(again.form, 'work', '30MinRetorque', true)
   await setSupplied(again.form, 'goods', 23, false)
   expect(await again.save()).toBeNull()
-  expect(await items()).toEqual([[1, 'A1', 0, 1], [6, 'A1', 1, 1], [12, 'A1', 1, 1]])
+  expect(await items()).toEqual([
+    [1, 'A1', 0, 1],
+    [6, 'A1', 1, 1],
+    [12, 'A1', 1, 1],
+  ])
   expect((await visit()).form.work.values['30MinRetorque']).toBe(true)
 })
 
@@ -92,8 +131,11 @@ test('the tyre that came off is kept below the work, until there was none or the
   await set(form, 'removed', 'tyreremovalreason', [3, 7])
   await set(form, 'removed', 'casingdestination', 4)
   expect(await save()).toBeNull()
-  expect(await rows('select tyreremovalreason, additionaltyreremovalreasons, casingdestinationid, otc_ref, isObsolete from workitems where workitemtypeid = 2'))
-    .toEqual([[14, '3^7', 4, '9', 'false']])
+  expect(
+    await rows(
+      'select tyreremovalreason, additionaltyreremovalreasons, casingdestinationid, otc_ref, isObsolete from workitems where workitemtypeid = 2',
+    ),
+  ).toEqual([[14, '3^7', 4, '9', 'false']])
 
   const again = await visit()
   expect(again.form.removed.values.tyreremovalreason).toEqual([3, 7])
@@ -108,7 +150,9 @@ test('a save that fails leaves everything as it was, and the next one stores the
   await fit(form)
   await setSupplied(form, 'services', 6, true)
   for (const type of [1, 6]) {
-    await rows(`create trigger refuse before insert on workitems when new.workitemtypeid = ${type} begin select raise(abort, 'no'); end`)
+    await rows(
+      `create trigger refuse before insert on workitems when new.workitemtypeid = ${type} begin select raise(abort, 'no'); end`,
+    )
     await expect(save()).rejects.toThrow()
     expect(await items()).toEqual([])
     await rows('drop trigger refuse')
@@ -127,7 +171,10 @@ test('work goes to another wheel with all that belongs to it, and is deleted wit
   await set(form, 'work', 'wheelpositionoverride', 'B2')
   await setSupplied(form, 'goods', 23, true)
   expect(await save()).toBeNull()
-  expect(await rows('select wheelposition, OriginalWheelPosition from workitems')).toEqual([['B2', 'A1'], ['B2', null]])
+  expect(await rows('select wheelposition, OriginalWheelPosition from workitems')).toEqual([
+    ['B2', 'A1'],
+    ['B2', null],
+  ])
   expect(await rows('select position from photos')).toEqual([['B2']])
 
   const id = (await first('id'))![0] as number
@@ -151,7 +198,10 @@ test('the tyres of an axle are mostly alike: what is empty is filled, up to the 
   expect(await copyFrom('7', 'A1', 'pattern')).toEqual({ choice: { value: 6, text: 'Haul' } })
   expect(await copyFrom('7', 'B1', 'brand')).toBeNull()
   await rows('update workitems set tyrebrandid = null, tyrepatternid = 0')
-  expect([await copyFrom('7', 'A1', 'brand'), await copyFrom('7', 'A1', 'pattern')]).toEqual([{ choice: null }, { choice: { value: 0, text: 'PLAIN' } }])
+  expect([await copyFrom('7', 'A1', 'brand'), await copyFrom('7', 'A1', 'pattern')]).toEqual([
+    { choice: null },
+    { choice: { value: 0, text: 'PLAIN' } },
+  ])
 
   await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, tyrebrandid) values ('7', 'A2', 1, 2)`)
   expect((await visit('A2')).form.work.values).toMatchObject({ brand: { value: 2 }, size: null, pattern: null })
@@ -161,20 +211,38 @@ test('the tyres of an axle are mostly alike: what is empty is filled, up to the 
 })
 
 const dependent: Key<'work'>[] = [
-  'tyreremovalreason', 'casingdestination', 'barcode', 'wheelremoved', 'wheelnuttorque', 'followupworkrequired', 'swapfromposition', '30MinRetorque', 'notyreremoved',
+  'tyreremovalreason',
+  'casingdestination',
+  'barcode',
+  'wheelremoved',
+  'wheelnuttorque',
+  'followupworkrequired',
+  'swapfromposition',
+  '30MinRetorque',
+  'notyreremoved',
 ]
 test.each([
   [1, ['barcode', 'wheelremoved', 'wheelnuttorque', '30MinRetorque', 'notyreremoved'], ['treaddepthmiddle', 'brand']],
   [2, ['tyreremovalreason', 'casingdestination', '30MinRetorque'], ['treaddepthmiddle', 'treaddepthouter', 'brand']],
-  [3, ['barcode', 'wheelremoved', 'wheelnuttorque', 'followupworkrequired'], ['treaddepthmiddle', 'treaddepthouter', 'brand']],
-  [25, ['barcode', 'wheelremoved', 'wheelnuttorque', 'swapfromposition', '30MinRetorque', 'notyreremoved'], ['treaddepthmiddle', 'brand']],
+  [
+    3,
+    ['barcode', 'wheelremoved', 'wheelnuttorque', 'followupworkrequired'],
+    ['treaddepthmiddle', 'treaddepthouter', 'brand'],
+  ],
+  [
+    25,
+    ['barcode', 'wheelremoved', 'wheelnuttorque', 'swapfromposition', '30MinRetorque', 'notyreremoved'],
+    ['treaddepthmiddle', 'brand'],
+  ],
   [26, ['barcode', 'wheelremoved', 'wheelnuttorque', '30MinRetorque'], ['treaddepthmiddle', 'brand']],
   [27, ['barcode', 'wheelremoved', 'wheelnuttorque', 'followupworkrequired'], []],
 ])('work of type %i has fields of its own', async (worktype, fields, demanded) => {
   const { form } = await visit()
   await set(form, 'work', 'worktype', worktype)
   expect(shown(form, ...dependent)).toEqual(fields)
-  expect((['treaddepthmiddle', 'treaddepthouter', 'brand'] as const).filter(key => isDemanded(form, 'work', key))).toEqual(demanded)
+  expect(
+    (['treaddepthmiddle', 'treaddepthouter', 'brand'] as const).filter(key => isDemanded(form, 'work', key)),
+  ).toEqual(demanded)
 })
 
 test('another type of work takes away what it has no use for', async () => {
@@ -187,7 +255,12 @@ test('another type of work takes away what it has no use for', async () => {
   await set(form, 'work', 'workpriority', 2)
   await set(form, 'work', 'worktype', 1)
   expect(notice).toHaveBeenCalledOnce()
-  expect(form.work.values).toMatchObject({ followupworkrequired: false, createfollowupjob: false, workpriority: null, torquewrenchnumber: 'TW-7' })
+  expect(form.work.values).toMatchObject({
+    followupworkrequired: false,
+    createfollowupjob: false,
+    workpriority: null,
+    torquewrenchnumber: 'TW-7',
+  })
   await setSupplied(form, 'services', 5, true)
   await setSupplied(form, 'goods', 16, true)
   await set(form, 'work', 'extensiontype', 3)
@@ -196,7 +269,12 @@ test('another type of work takes away what it has no use for', async () => {
   type(form, 'removed', 'othertyreremovalreason', 'nail')
   expect(shown(form, 'regroovedto', 'extensiontype')).toHaveLength(2)
   await set(form, 'work', 'worktype', 2)
-  expect(form).toMatchObject({ goods: [], services: [], retorque: { original: null, current: null }, removed: { values: { tyreremovalreason: [], othertyreremovalreason: '' } } })
+  expect(form).toMatchObject({
+    goods: [],
+    services: [],
+    retorque: { original: null, current: null },
+    removed: { values: { tyreremovalreason: [], othertyreremovalreason: '' } },
+  })
   expect(form.work.values).toMatchObject({ '30MinRetorque': null, extensiontype: null })
 })
 
@@ -230,19 +308,28 @@ test('what the catalogue fills is no longer missing', async () => {
 })
 
 const rules = async (settings: object) => {
-  await rows(`insert into cache_vehicletypes (vehicleTypeId, vehicleTypeName${Object.keys(settings).map(key => `, ${key}`).join('')}) values (3, 'Tractor'${Object.values(settings).map(state => `, ${state}`).join('')})`)
+  await rows(
+    `insert into cache_vehicletypes (vehicleTypeId, vehicleTypeName${Object.keys(settings)
+      .map(key => `, ${key}`)
+      .join('')}) values (3, 'Tractor'${Object.values(settings)
+      .map(state => `, ${state}`)
+      .join('')})`,
+  )
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 3, vehicleTypeName: 'Tractor' }))
   company({ EnableVehicleTypes: true })
 }
 
-test.each([['tablet', 'agricultural', true], ['phone', 'agricultural', false], ['phone', 'default', true]])(
-  'on a %s the %s form asks for the size of the removed tyre: %s', async (displayMode, family, isAsked) => {
-    device.set('displayMode', displayMode)
-    if (family !== 'default') await rules({})
-    const { form } = await visit()
-    await set(form, 'work', 'worktype', 1)
-    expect([form.visit.family, isDemanded(form, 'removed', 'size')]).toEqual([family, isAsked])
-  })
+test.each([
+  ['tablet', 'agricultural', true],
+  ['phone', 'agricultural', false],
+  ['phone', 'default', true],
+])('on a %s the %s form asks for the size of the removed tyre: %s', async (displayMode, family, isAsked) => {
+  device.set('displayMode', displayMode)
+  if (family !== 'default') await rules({})
+  const { form } = await visit()
+  await set(form, 'work', 'worktype', 1)
+  expect([form.visit.family, isDemanded(form, 'removed', 'size')]).toEqual([family, isAsked])
+})
 
 test('on an agricultural vehicle, too, a repair shows nothing above the type of the work', async () => {
   await rules({ DamageSize: 0, RepairType: 0, DamageReason: 0, Pressure: 0 })
@@ -252,7 +339,12 @@ test('on an agricultural vehicle, too, a repair shows nothing above the type of 
       ...fields.map(([key]) => ({ key, isOpen: isShown(form, 'work', key) })),
       ...photos.map(key => ({ key, isOpen: photoKinds[key].isShown(photoForm(form)) })),
     ])
-    return parts.slice(0, parts.findIndex(({ key }) => key === 'worktype')).filter(({ isOpen }) => isOpen)
+    return parts
+      .slice(
+        0,
+        parts.findIndex(({ key }) => key === 'worktype'),
+      )
+      .filter(({ isOpen }) => isOpen)
   }
   const before = above()
   await set(form, 'work', 'worktype', 26)
@@ -260,17 +352,47 @@ test('on an agricultural vehicle, too, a repair shows nothing above the type of 
 })
 
 test('the type of the vehicle has the last word, and nothing hidden is asked for', async () => {
-  await rules({ Brand: 2, Pressure: 0, TreadDepthMiddle: 1, WheelRemoved: 1, ThirtyMinReTorque: 2, DamageSize: 0, DamageReason: 2, TyreServiceable: 0, dotCode: 0 })
+  await rules({
+    Brand: 2,
+    Pressure: 0,
+    TreadDepthMiddle: 1,
+    WheelRemoved: 1,
+    ThirtyMinReTorque: 2,
+    DamageSize: 0,
+    DamageReason: 2,
+    TyreServiceable: 0,
+    dotCode: 0,
+  })
   const { form } = await visit()
   expect(form.visit.family).toBe('agricultural')
   await set(form, 'work', 'worktype', 1)
   expect([isLocked(form, 'work', 'size'), isLocked(form, 'work', 'pattern')]).toEqual([false, true])
   WheelPositionMandatoryFieldsEntered(form)
-  expect(missing(form)).toEqual(['size', 'pattern', 'loadindex', 'speedrating', 'neworremould', 'serialnumber', 'dotcode', 'pressure'])
+  expect(missing(form)).toEqual([
+    'size',
+    'pattern',
+    'loadindex',
+    'speedrating',
+    'neworremould',
+    'serialnumber',
+    'dotcode',
+    'pressure',
+  ])
   expect(missing(form, 'removed')).toContain('damagesize')
   await set(form, 'work', 'worktype', 26)
   WheelPositionMandatoryFieldsEntered(form)
-  expect(missing(form)).toEqual(['damagesize', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould', 'serialnumber', 'dotcode', 'pressure', 'serviceable'])
+  expect(missing(form)).toEqual([
+    'damagesize',
+    'size',
+    'pattern',
+    'loadindex',
+    'speedrating',
+    'neworremould',
+    'serialnumber',
+    'dotcode',
+    'pressure',
+    'serviceable',
+  ])
   expect(shown(form, 'repairreason', 'damagesize')).toEqual(['damagesize'])
   await set(form, 'work', 'worktype', 27)
   expect(shown(form, 'damagesize')).toEqual([])
@@ -302,7 +424,10 @@ test.each([
   const { form, save } = await visit()
   expect(form.visit.inspection).toBe(mode)
   if (!mode) return
-  expect([isLocked(form, 'work', 'worktype'), shown(form, 'wheelnuttorque', 'changewheelposition', '30MinRetorque')]).toEqual([true, []])
+  expect([
+    isLocked(form, 'work', 'worktype'),
+    shown(form, 'wheelnuttorque', 'changewheelposition', '30MinRetorque'),
+  ]).toEqual([true, []])
   await set(form, 'work', 'wheelremoved', true)
   await save()
   expect(missing(form)).toEqual(demanded)
@@ -311,7 +436,12 @@ test.each([
 test('what is typed is kept in bounds', async () => {
   const { form } = await visit()
   for (const [key, typed, left] of [
-    ['dotcode', '03a', ''], ['dotcode', '03189', '0318'], ['damagesize', '1000', '999.9'], ['pressure', '1e5', ''], ['pressure', '-1', ''], ['plyrating', '12345678901', '1234567890'],
+    ['dotcode', '03a', ''],
+    ['dotcode', '03189', '0318'],
+    ['damagesize', '1000', '999.9'],
+    ['pressure', '1e5', ''],
+    ['pressure', '-1', ''],
+    ['plyrating', '12345678901', '1234567890'],
   ] as const) {
     form.work.values[key] = ''
     type(form, 'work', key, typed)
@@ -350,7 +480,9 @@ test('all photos that a repair lacks are marked at the first save', async () => 
   await fit(form)
   await setSupplied(form, 'services', 6, true)
   expect(await save()).toBe('mandatory')
-  expect(form.missingPhotos).toEqual(expect.arrayContaining(['TreadBefore', 'WheelnutAfter', 'RepairPhoto', 'RepMaterial', 'CompleteRep']))
+  expect(form.missingPhotos).toEqual(
+    expect.arrayContaining(['TreadBefore', 'WheelnutAfter', 'RepairPhoto', 'RepMaterial', 'CompleteRep']),
+  )
 })
 
 test('a form that could be filled only in part does not open', async () => {

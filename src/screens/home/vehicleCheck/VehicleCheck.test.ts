@@ -25,14 +25,24 @@ beforeEach(async () => {
   device.set('signInDate', localDateTimeText())
   device.set('show_vehiclecheck_end', 'true')
   device.set('endQuestionsAnswered', 'false')
-  await UpdateCache_UpdateVehicleCheckQuestions([{
-    KorvelQuestionId: 1, QuestionText: 'Clean?', Question_IsStart: false, Question_IsEnd: true, QuestionOrder: 1, QuestionType: 2, RequiresImage: false,
-  }])
+  await UpdateCache_UpdateVehicleCheckQuestions([
+    {
+      KorvelQuestionId: 1,
+      QuestionText: 'Clean?',
+      Question_IsStart: false,
+      Question_IsEnd: true,
+      QuestionOrder: 1,
+      QuestionType: 2,
+      RequiresImage: false,
+    },
+  ])
   const check = ref<Check | null>(null)
-  show(defineComponent(() => {
-    useScreen('home', async () => check.value!.SetMidnightCheckInterval(5 * minutes), { uploads: false })
-    return () => h(VehicleCheck, { ref: check, signingOut: signingOut.value })
-  }))
+  show(
+    defineComponent(() => {
+      useScreen('home', async () => check.value!.SetMidnightCheckInterval(5 * minutes), { uploads: false })
+      return () => h(VehicleCheck, { ref: check, signingOut: signingOut.value })
+    }),
+  )
   await soon(() => expect(vi.getTimerCount()).toBe(1))
 })
 afterEach(() => void vi.useRealTimers())
@@ -54,7 +64,11 @@ test('past midnight the day is closed once, with what was filled in, and never u
   const comment = document.querySelector<HTMLTextAreaElement>('.comment textarea')!
   comment.value = 'Mud'
   comment.dispatchEvent(new Event('input', { bubbles: true }))
-  await soon(async () => expect(await rows('select answerIsChecked, comment, answerPending from cache_vehiclecheckanswers')).toEqual([['false', 'Mud', 'false']]))
+  await soon(async () =>
+    expect(await rows('select answerIsChecked, comment, answerPending from cache_vehiclecheckanswers')).toEqual([
+      ['false', 'Mud', 'false'],
+    ]),
+  )
 
   document.querySelector<HTMLElement>('#button_save')!.click()
   await soon(() => expect([list(), device.get('endQuestionsAnswered')]).toEqual([null, 'true']))

@@ -5,7 +5,13 @@ import { localDateTimeText } from '@/device/clock'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { UpdateCache_UpdateVehicleCheckQuestions } from '@/reference/vehicleCheck'
-import { CheckEndOfDayCompletion, CheckUnsentAnswers, PopulateVehicleCheckList, ShowEndOfDayQuestions, type Asks } from './day'
+import {
+  CheckEndOfDayCompletion,
+  CheckUnsentAnswers,
+  PopulateVehicleCheckList,
+  ShowEndOfDayQuestions,
+  type Asks,
+} from './day'
 import { answerOf } from './list'
 
 const path = '/TabletAPI/CreateKorvelAnswer'
@@ -52,8 +58,10 @@ async function signOut() {
   await ShowEndOfDayQuestions(asks)
   return shown.splice(0)
 }
-const sent = async () => (await asked()).filter(request => request.path === path)
-  .map(({ body }) => (body as { answers: { QuestionId: number }[] }).answers.map(({ QuestionId }) => QuestionId))
+const sent = async () =>
+  (await asked())
+    .filter(request => request.path === path)
+    .map(({ body }) => (body as { answers: { QuestionId: number }[] }).answers.map(({ QuestionId }) => QuestionId))
 const allSent = () => vi.waitFor(async () => expect(await rows('select id from cache_vehiclecheckanswers')).toEqual([]))
 
 test('two days: each list is asked once, and the day that was not closed is closed first', async () => {

@@ -42,7 +42,8 @@ async function step(location: string, description: string, work: () => Promise<u
     await work()
   } catch (error) {
     if (isOver(error)) throw error
-    if (!(error instanceof Reported)) void CreateLogEntry({ file: 'home', location, description, details: timedFault(error), code: 0 })
+    if (!(error instanceof Reported))
+      void CreateLogEntry({ file: 'home', location, description, details: timedFault(error), code: 0 })
   }
 }
 
@@ -58,10 +59,13 @@ let sends = 0
 /** Sends all answers that wait. One after the other: what is under way is not sent again. */
 async function send() {
   sends++
-  const sent = lastSend.then(async () => {
-    const answers = await store.GetPendingAnswers()
-    if (answers.length && (await CheckConnectionToServer()).quality === 'ok') await store.SendVehicleCheckAnswers(answers)
-  }).finally(() => sends--)
+  const sent = lastSend
+    .then(async () => {
+      const answers = await store.GetPendingAnswers()
+      if (answers.length && (await CheckConnectionToServer()).quality === 'ok')
+        await store.SendVehicleCheckAnswers(answers)
+    })
+    .finally(() => sends--)
   lastSend = sent.catch(() => {})
   await sent
 }
@@ -71,7 +75,9 @@ const sendBehind = () => void send().catch(() => {})
 
 /** Resolves once the answers are stored. If they can't be, the fitter is told, and the list stays due. */
 async function fillIn(list: ListName, date: Date, questions: Question[], { fill }: Asks, isLate = false) {
-  const begun = await store.GetBegunAnswers(list === 'start' ? 'isStartOfDayAnswer' : 'isEndOfDayAnswer', midnight(date)).catch(() => [])
+  const begun = await store
+    .GetBegunAnswers(list === 'start' ? 'isStartOfDayAnswer' : 'isEndOfDayAnswer', midnight(date))
+    .catch(() => [])
   const answers = await fill({ list, date, isLate, entries: entriesOf(questions, begun) })
   try {
     await store.CacheVehicleChecklistAnswers(answers)
@@ -84,7 +90,12 @@ async function fillIn(list: ListName, date: Date, questions: Question[], { fill 
 export const ShowEndOfDayQuestions = (asks: Asks, isLate = false) =>
   step('ShowEndOfDayQuestions', 'Failed to ask the end of day questions', async () => {
     const questions = await store.GetEndOfDayVehicleCheckQuestions()
-    if (!questions.length || device.get('show_vehiclecheck_end') !== 'true' || device.get('endQuestionsAnswered') !== 'false') return
+    if (
+      !questions.length ||
+      device.get('show_vehiclecheck_end') !== 'true' ||
+      device.get('endQuestionsAnswered') !== 'false'
+    )
+      return
     await fillIn('end', signInDate(), questions, asks, isLate)
     device.set('endQuestionsAnswered', 'true')
     if (isLate) sendBehind()
@@ -94,12 +105,14 @@ export const ShowEndOfDayQuestions = (asks: Asks, isLate = false) =>
 export const CheckEndOfDayCompletion = (asks: Asks) =>
   step('CheckEndOfDayCompletion', 'Error Checking end of day completion', async () => {
     if (!isNewDay()) return
-    if (device.get('vehicleCheckStart') === 'false') device.set('vehicleCheckStart', device.get('show_vehiclecheck_start') ?? 'false')
+    if (device.get('vehicleCheckStart') === 'false')
+      device.set('vehicleCheckStart', device.get('show_vehiclecheck_start') ?? 'false')
     await ShowEndOfDayQuestions(asks, true)
   })
 
 const unsent = 'Unsent vehicle check list answers have been found. Do you wish to send this data now?'
-const later = 'All unsent answers will attempt to send again upon sending the next set of vehicle check list answers. Do you wish to continue?'
+const later =
+  'All unsent answers will attempt to send again upon sending the next set of vehicle check list answers. Do you wish to continue?'
 
 export const CheckUnsentAnswers = ({ confirm }: Asks) =>
   step('CheckUnsentAnswers', 'Error getting unsent answers', async () => {

@@ -1,6 +1,9 @@
 import { yesOrNo } from '@/database/text'
 import {
-  SortVehicleQuestionsDescending, type GetBegunAnswers, type GetStartOfDayVehicleCheckQuestions, type VehicleCheckAnswer,
+  SortVehicleQuestionsDescending,
+  type GetBegunAnswers,
+  type GetStartOfDayVehicleCheckQuestions,
+  type VehicleCheckAnswer,
 } from '@/reference/vehicleCheck'
 
 export type Question = Awaited<ReturnType<typeof GetStartOfDayVehicleCheckQuestions>>[number]
@@ -70,7 +73,11 @@ export function ValidateFields(entries: readonly Entry[]): Entry | null {
   return first
 }
 
-export function answerOf({ question, chosen, text, comment, photo }: Entry, list: ListName, answerDate: Date): VehicleCheckAnswer {
+export function answerOf(
+  { question, chosen, text, comment, photo }: Entry,
+  list: ListName,
+  answerDate: Date,
+): VehicleCheckAnswer {
   const isMileage = question.questionType === Mileage
   return {
     questionId: question.id,
