@@ -9,7 +9,7 @@ import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
 import { LoadJobDetails } from '@/server/jobs'
 import { duringUpload, UploadCachedData } from '@/upload/run'
 
-/** As a list of jobs does it, without what is asked before. */
+/** Opens a job as the list of jobs does, but asks nothing first. */
 async function openJob(jobId: string) {
   const job = await LoadJobDetails(jobId)
   await SaveJobDetailsLocally(job)
@@ -19,7 +19,7 @@ async function openJob(jobId: string) {
   openPage(screen)
 }
 
-/** Only builds for tests have it: the device's database, and what no screen asks for yet. */
+/** Journeys read and write the device's database through this. Only builds for tests have it. */
 const door = {
   sql: async (statement: string, values: unknown[] = []) =>
     (await database.executeQuery<Record<string, unknown>>(CompiledQuery.raw(statement, values))).rows,

@@ -1,7 +1,7 @@
 import { onMounted, onUnmounted, ref, useTemplateRef } from 'vue'
 import { openCamera } from '@/device/camera'
 
-/** The camera's picture in the element `video`, for as long as the component shows. */
+/** Shows the camera's picture in the element `video` for as long as the component is there. */
 export function useCamera(wanted = () => true) {
   const video = useTemplateRef<HTMLVideoElement>('video')
   const state = ref<'opening' | 'open' | 'none'>('opening')

@@ -8,12 +8,11 @@ import { schema, type TableName } from './schema/schema'
 const rowsAStatement = 499
 
 interface Progress {
-  /** Shown before the count. */
   label: string
   total: number
-  /** Shown after the first statement. */
+  /** The count to begin with. */
   count?: number
-  /** How many statements at the head of the list store no rows. */
+  /** How many of the first statements store no rows: they don't count. */
   rowless?: number
 }
 
@@ -37,11 +36,11 @@ async function runBatch(
   }, on)
 }
 
-/** All of the statements, or none. */
+/** Runs all of the statements in one transaction, or none. */
 export const SqliteBatchTransaction = (statements: Iterable<CompiledQuery>, on: Queries = database) =>
   runBatch(statements, 'SqliteBatchTransaction', on, () => {})
 
-/** The same, and tells after each statement how far it has come. */
+/** Does the same, and shows after each statement how many rows are stored. */
 export async function SqliteNewBatchTransaction(
   statements: Iterable<CompiledQuery>,
   { label, total, count = 0, rowless = 0 }: Progress,
@@ -61,7 +60,10 @@ type Verb = 'insert' | 'insert or replace'
 type Columns<Name extends TableName> = readonly (keyof (typeof schema)[Name]['columns'] & string)[]
 type Rows = readonly (readonly (string | number | null)[])[]
 
-/** Makes inserts of rows given as lists of values in the order of the columns: one JSON parameter, whatever their number. */
+/**
+ * Gives the function that makes one insert of many rows. The rows go as a single JSON parameter: SQLite limits how many
+ * there can be.
+ */
 export function inserter<Name extends TableName>(
   verb: Verb,
   table: Name,
@@ -69,14 +71,14 @@ export function inserter<Name extends TableName>(
 ): (rows: Rows) => CompiledQuery {
   const names = sql.join(columns.map(column => sql.ref(column)))
   const values = sql.join(columns.map((_, place) => sql`value->>${sql.lit(place)}`))
-  // Each row is read once, into binary: its text would be read again for every column.
+  // Without `jsonb` the text of each row would be parsed again for every column.
   const insert = sql`${sql.raw(verb)} into ${sql.table(table)} (${names})
     with list as materialized (select jsonb(value) as value from json_each(${'[]'})) select ${values} from list`.compile(
     database,
   )
   return rows => ({
     ...insert,
-    /** Read when the statement has its turn: till then ids can be replaced. */
+    /** Read only as the statement runs, since ids can be replaced while it waits for its turn. */
     get parameters() {
       return [JSON.stringify(presentRows(table, columns, rows))]
     },

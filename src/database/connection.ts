@@ -13,7 +13,7 @@ import { forgetIds, presentValues } from './presentIds'
 import type { Schema } from './schema/schema'
 import { Turns } from './turns'
 
-/** The database, or the transaction that an operation joins. */
+/** What an operation runs its statements on: the database, or the transaction that it joins. */
 export type Queries = Kysely<Schema>
 
 export class StatementFailed extends Error {
@@ -36,17 +36,20 @@ export function useEngine(opened: Engine) {
 
 export const isOpen = () => engine !== null
 
-/** Of the transaction that runs; null where none does. */
+/** What is to be done once the running transaction is committed. Null while none runs. */
 let atCommit: (() => void)[] | null = null
 
-/** For what has to change together with the rows: the work is done when the transaction is committed, before the next turn. */
+/**
+ * Runs the work right after the commit, and not at all after a rollback: for state outside the database that has to
+ * agree with the rows.
+ */
 export function whenCommitted(work: () => void) {
   if (!atCommit) throw new Error('Nothing is committed outside a transaction')
   atCommit.push(work)
 }
 
 class Connection implements DatabaseConnection {
-  /** Held from a transaction's start to its end. */
+  /** Set while a transaction runs. */
   private endTurn: (() => void) | null = null
   private latest = ''
 
@@ -85,7 +88,7 @@ class Connection implements DatabaseConnection {
       try {
         work()
       } catch (fault) {
-        // The rows are stored: who has written them goes on.
+        // The rows are stored by now, so whoever wrote them must not be told of a failure.
         reportError(fault)
       }
     }
@@ -96,7 +99,7 @@ class Connection implements DatabaseConnection {
     try {
       await this.control('rollback')
     } catch {
-      // SQLite has already rolled back by itself.
+      // After some errors SQLite has already rolled back by itself.
     }
     this.end()
   }
@@ -134,8 +137,8 @@ export const database: Queries = new Kysely<Schema>({
 })
 
 /**
- * Runs the work in one transaction: all of it is committed, or undone, before this settles. Given a transaction it joins
- * that, and a failure undoes the work alone.
+ * Runs the work in one transaction, which is committed or undone when this settles. Where `on` is a transaction
+ * already, the work joins it, and a failure undoes only this work.
  */
 export async function transaction<T>(work: (tx: Queries) => Promise<T>, on: Queries = database): Promise<T> {
   if (!on.isTransaction) return on.transaction().execute(work)
@@ -151,7 +154,7 @@ export async function transaction<T>(work: (tx: Queries) => Promise<T>, on: Quer
       await sql`rollback to joined`.execute(on)
       await sql`release joined`.execute(on)
     } catch {
-      // SQLite has undone the whole transaction: it takes no more statements, and can't be committed.
+      // SQLite has undone the whole transaction. The engine refuses all that still wants to run in it.
     }
     throw error
   }

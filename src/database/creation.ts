@@ -33,7 +33,7 @@ const createGroup = (group: object, andThen?: (tx: Queries) => Promise<void>) =>
     await andThen?.(tx)
   })
 
-/** Can run again over a creation that was cut short, or over tables that lack columns. */
+/** Creates all tables. It can run again where the page ended in the middle of it, or where tables lack columns. */
 export async function SetupDatabase() {
   const [dating, ...others] = groups
   await createGroup(dating, initialiseDating)

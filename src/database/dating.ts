@@ -112,8 +112,8 @@ export async function UpdateTableNameTranslations(on: Queries = database) {
 type DateColumn = 'lastupdated' | 'lastDeleted'
 
 /**
- * In milliseconds; 0, which asks for everything, on a complete refresh or when there is none. One that is still to come was written under a
- * wrong clock: what has changed since is not known.
+ * Gives the date in milliseconds, or 0, which asks the server for everything. A date in the future was written while
+ * the device's clock was wrong, so nobody knows what has changed since: that gives 0 too.
  */
 const dateReader =
   (column: DateColumn, location: string, told: string) =>

@@ -3,7 +3,7 @@ import { database } from './connection'
 import { failure, message } from './log'
 import { all, run } from './query'
 
-/** All of it each time: a write that failed is made up for by the next. A key that was removed is kept without a value. */
+/** Writes the whole store each time, so that the next write makes up for one that failed. */
 const write = () =>
   void run(
     database
@@ -25,8 +25,8 @@ function follow(key: DeviceKey) {
 }
 
 /**
- * The browser writes its own store up to a minute late, so the database keeps it too, from the start of the app on. Both count
- * the changes: at the next start the one that has more of them holds.
+ * Keeps a copy of the device store in the database, since the browser writes its own up to a minute late and can lose
+ * the last changes. Both count the changes: at the next start the copy with the higher count is taken.
  */
 export async function KeepDeviceStore() {
   const rows = await all(
@@ -34,7 +34,7 @@ export async function KeepDeviceStore() {
     failure('KeepDeviceStore', 'Failed to read the device store', 203),
   )
   const kept = new Map(rows.map(({ id, value }) => [id, value === null ? null : String(value)]))
-  // A database of an earlier version has no count, and keeps only what the browser may have lost.
+  // A database of an earlier version has no count: it only fills in what the browser has lost.
   const isCounted = kept.has('changes')
   const holds = isCounted && Number(kept.get('changes')) >= Number(device.get('changes'))
   for (const key of deviceKeys) {

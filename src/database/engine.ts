@@ -9,13 +9,14 @@ export interface Answer {
 
 export interface Engine {
   /**
-   * After some errors, a full disk among them, SQLite undoes a whole transaction by itself, and what follows would be
-   * committed alone: what belongs `inside` one is refused then.
+   * `inside` says that the statement belongs to a transaction. After some errors, as when the disk is full, SQLite
+   * undoes the whole transaction by itself. The statements that follow would then be committed one by one, so they are
+   * refused.
    */
   run(sql: string, parameters: readonly unknown[], inside?: boolean): Promise<Answer>
 }
 
-/** Missing in the library's types. */
+/** The library has this function, but its types lack it. */
 interface Autocommit {
   sqlite3_get_autocommit(open: Database): number
 }

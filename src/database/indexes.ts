@@ -4,7 +4,9 @@ import { failure } from './log'
 import { raw, run } from './query'
 import type { schema, TableName } from './schema/schema'
 
-/** Built after the first download; from then on SQLite keeps it. */
+/**
+ * Gives the operation that builds an index. It runs after the first download: the rows are written faster without one.
+ */
 const index =
   <Name extends TableName>(
     name: string,

@@ -1,4 +1,4 @@
-/** Ids whose meaning the server gives, where the app goes by them. */
+// Ids of the server's lists whose meaning the code relies on.
 
 export const JobStatus = {
   ToDo: 1,
@@ -7,7 +7,7 @@ export const JobStatus = {
   Started: 8,
   Paused: 9,
   Resumed: 10,
-  /** Completed on the device, and then on the server too, which calls it closed. */
+  /** Completed on the device. Once the server has it, the job is `Sent`; the server itself calls it `Closed`. */
   Completed: 11,
   Sent: 12,
   Closed: 13,
@@ -21,22 +21,21 @@ export const JobType = {
   Breakdown: 1,
   ScheduledWork: 2,
   SupplyOnly: 3,
-  /** The audit of a fleet, with an inspection for each of its vehicles. */
+  /** It has a `FleetInspection` for each vehicle of the fleet. */
   FleetAudit: 4,
   FleetInspection: 5,
   VehicleOffRoad: 6,
 } as const
 
-/** Of the types of work items. */
+/** How the server sorts the types of work items. */
 export const WorkClass = { Work: 1, Goods: 2, Services: 3 } as const
 
 export const WorkItemType = {
   TyreFit: 1,
   TyreRemoval: 2,
   FullInspection: 3,
-  /** A fit that may be of a casing. */
+  /** It fits a tyre of the warehouse, or a casing. */
   WarehouseFit: 4,
-  /** Services. */
   Regroove: 5,
   Retorque: 12,
   SuppliedTyre: 24,

@@ -14,7 +14,7 @@ interface LogEntry {
   isApiCall?: boolean
 }
 
-/** An entry that can't be written never stops the work that it tells of. */
+/** Never rejects: an entry that can't be written must not stop the work that it tells of. */
 export async function CreateLogEntry(entry: LogEntry, on: Queries = database): Promise<void> {
   const { file, location, description, details = '', code, isError = true, isApiCall = false } = entry
   try {
@@ -36,11 +36,10 @@ export async function CreateLogEntry(entry: LogEntry, on: Queries = database): P
   }
 }
 
-/** What is no error. */
 export const logInfo = (entry: Omit<LogEntry, 'code' | 'isError'>, on?: Queries) =>
   CreateLogEntry({ ...entry, code: 0, isError: false }, on)
 
-/** Someone has been told: the log, and the person too where `shown` is set. */
+/** An error that the log already has. `shown` says that the person has read of it too. */
 export class Reported extends Error {
   constructor(
     description: string,
@@ -51,26 +50,26 @@ export class Reported extends Error {
   }
 }
 
-/** Tells the person, and gives what to throw. */
+/** Tells the person, and gives the error to throw. */
 export function told(text: string, cause?: unknown): Reported {
   void alert(text)
   return new Reported(text, true, cause)
 }
 
-/** What the log is told of an operation that fails. */
+/** The log entry for an operation that fails. */
 export interface Failure {
   file?: string
   location: string
   description: string
   code: number
   details?: (error: unknown) => unknown
-  /** What the person is told. */
+  /** The text that the person reads, where he is to know. */
   alert?: string
 }
 
 const most = 2000
 
-/** The statement with its values, cut where they are long. */
+/** The statement of a failed operation with its values, both cut to a length that the log can bear. */
 export function statement(error: unknown): string {
   if (!(error instanceof StatementFailed)) return String(error)
   const values = error.parameters.length ? ` ${JSON.stringify(error.parameters)}` : ''
@@ -79,7 +78,7 @@ export function statement(error: unknown): string {
 
 export const timedStatement = (error: unknown) => `Time Stamp = ${localDateTimeText()}|   Query: ${statement(error)}`
 
-/** Of a statement. Without a file the entry names the common one. */
+/** Without a file the entry names the common one. */
 export const failure = (location: string, description: string, code: number, file?: string): Failure => ({
   file,
   location,
@@ -87,7 +86,7 @@ export const failure = (location: string, description: string, code: number, fil
   code,
 })
 
-/** The same with the time before the statement. */
+/** An entry that tells the time before the statement. */
 export const timedFailure = (location: string, description: string): Failure => ({
   location,
   description,
@@ -103,8 +102,8 @@ export function timedFault(error: unknown): string {
 export const message = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /**
- * Has the entry written and gives what to throw. Nobody waits for the entry: inside a transaction its turn comes after
- * the end.
+ * Logs the error, unless that is done already, and gives the error to throw. It doesn't wait for the entry: inside a
+ * transaction that would wait for the transaction's own end.
  */
 export function reported(error: unknown, failure: Failure): Reported {
   if (error instanceof Reported) return error

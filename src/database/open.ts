@@ -3,10 +3,10 @@ import { useEngine } from './connection'
 import type { Answer } from './engine'
 import type { Statement } from './worker'
 
-/** The file serves one page at a time. */
+/** Another window has the database open, and only one page can use the file at a time. */
 export class OpenElsewhere extends Error {}
 
-/** Some browsers refuse a private window all storage. */
+/** The browser allows no storage here, as some do in a private window. */
 export class NoStorage extends Error {}
 
 /** The browser is too old to keep files for the app, or the page did not come over HTTPS. */
@@ -17,7 +17,10 @@ function isFit() {
   return storage?.getDirectory !== undefined && locks !== undefined
 }
 
-/** The browser has deleted the files under the open database, as one does when a private window has rested for some minutes. */
+/**
+ * The browser has deleted the files of the open database. One does so after some minutes with a private window in the
+ * background.
+ */
 export const isStorageLost = shallowRef(false)
 
 async function lookForFiles() {
@@ -30,10 +33,10 @@ async function lookForFiles() {
   }
 }
 
-/** On a slow device a page that has just been left takes its time to end. */
+/** So long a page that was just left can take to let go of the files on a slow device. */
 const patience = 10_000
 
-/** Held as long as the page lives. */
+/** The lock ends with the page, so the callback never settles. */
 const takeLock = () =>
   new Promise<void>((taken, failed) => {
     navigator.locks
@@ -71,8 +74,8 @@ function channelTo(worker: Worker) {
 let lock: Promise<void> | null = null
 
 /**
- * After a reload the previous page's file handles can linger for some seconds. A worker that fails keeps those that it got,
- * so each attempt has its own.
+ * Tries until the worker can open the files: after a reload the previous page can keep them for some seconds. Each
+ * attempt has a new worker, since one that failed keeps the files that it did get.
  */
 async function start(newWorker: () => Worker) {
   for (const started = Date.now(); ; await new Promise(again => setTimeout(again, 100))) {
@@ -100,13 +103,14 @@ async function open(newWorker: () => Worker) {
         throw error
       }),
   })
-  // What is not persistent the browser may clear when space is short. Some ask the person: nothing waits for that.
+  // Otherwise the browser may delete the data when the device runs out of space. Nothing waits for the answer, as some
+  // browsers ask the person.
   void navigator.storage.persist().catch(() => {})
 }
 
 let opening: Promise<void> | null = null
 
-/** Can be tried again after a failure; once open, the database stays open. */
+/** Can be called again after a failure. Once open, the database stays open. */
 export async function openDatabase(worker = databaseWorker) {
   if (!isFit()) throw new UnfitBrowser()
   await (lock ??= takeLock().catch(error => {

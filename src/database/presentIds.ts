@@ -7,26 +7,24 @@ import {
 } from 'kysely'
 import { schema, tableNames, type TableName } from './schema/schema'
 
-/** A column that holds ids. */
 type IdPlace = readonly [table: TableName, column: string, ...unknown[]]
 
-/** Since the page was opened. */
+/** Ids that were replaced since the page opened. Screens can still hold the old ones. */
 const replaced = new Map<unknown, { newId: string; places: readonly IdPlace[] }>()
 
-/** Who still holds the old id reaches the record in these places all the same. */
+/** From now on a statement that names the old id in one of these columns reaches the record under its new id. */
 export function rememberId(oldId: string, newId: string, places: readonly IdPlace[]) {
   replaced.set(oldId, { newId, places })
 }
 
-/** For an id that is given out again: it means another record from now on. */
+/** Call it when an id is given out again: from then on it means another record. */
 export function forgetId(id: string) {
   replaced.delete(id)
 }
 
-/** For another database. */
 export const forgetIds = () => replaced.clear()
 
-/** Where a statement keeps an old id, it may miss its record: tests look at each. */
+/** Tests set this to hear of old ids that a statement names elsewhere, and which may therefore miss their record. */
 let oldIdStays: ((id: unknown, column: string) => void) | null = null
 export const whenOldIdStays = (look: typeof oldIdStays) => void (oldIdStays = look)
 
@@ -43,7 +41,7 @@ const columnNames = new Set(
   tableNames.flatMap(table => Object.keys(schema[table].columns)).map(name => name.toLowerCase()),
 )
 
-/** Goes through a statement as it is written: a value belongs to the column that is named last before it. */
+/** Compiles a statement once more to find the column of each value: it is the column that is named last before it. */
 class ValueReader extends SqliteQueryCompiler {
   private column = ''
 
@@ -60,7 +58,7 @@ class ValueReader extends SqliteQueryCompiler {
     super.addParameter(this.read(value, this.column))
   }
 
-  /** The rows of an insert name no columns: their values stand in the order of its list. */
+  /** The values of an insert stand in the order of its list of columns. */
   protected override visitValues({ values: rows }: ValuesNode) {
     const { columns } = this.parentNode as InsertQueryNode
     for (const { kind, values } of rows) {
@@ -74,8 +72,8 @@ class ValueReader extends SqliteQueryCompiler {
 }
 
 /**
- * The statement's values, with the ids that its records have now: "T4" is replaced where a vehicle's id stands, not in a note.
- * A statement that was given as finished text means what it says.
+ * Gives the statement's values with replaced ids brought up to date: "T4" changes where a vehicle's id stands, but not
+ * in a note. A statement that was written as plain SQL text is left as it is.
  */
 export function presentValues({ sql, parameters, query, queryId }: CompiledQuery): readonly unknown[] {
   if (oldIdStays && replaced.size) {
@@ -91,7 +89,7 @@ export function presentValues({ sql, parameters, query, queryId }: CompiledQuery
   return present.length === parameters.length ? present : parameters
 }
 
-/** The same for rows given as lists of values. */
+/** Does the same for rows that are given as lists of values. */
 export const presentRows = <Row extends readonly unknown[]>(
   table: TableName,
   columns: readonly string[],

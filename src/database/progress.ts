@@ -1,4 +1,4 @@
 import { shallowRef } from 'vue'
 
-/** How far a long write or download has come. The sign-in screen shows it. */
+/** What the sign-in screen shows of a long download or write. */
 export const progress = shallowRef('')

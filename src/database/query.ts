@@ -26,19 +26,19 @@ const decoded = <Row extends object>(row: Row) =>
     Object.entries(row).map(([column, value]) => [column, typeof value === 'string' ? decodeText(value) : value]),
   ) as Row
 
-/** For screens: the rows with their quotes. */
+/** For rows that a screen shows: stored text holds its quotes in encoded form. */
 export const allDecoded = async <Row extends object>(query: Query<Row>, failure: Failure): Promise<Row[]> =>
   (await all(query, failure)).map(decoded)
 
 export const oneDecoded = async <Row extends object>(query: Query<Row>, failure: Failure): Promise<Row | null> =>
   (await allDecoded(query, failure))[0] ?? null
 
-/** For what the builder has no words for. */
+/** For statements that the query builder can't express. */
 export const raw = <Row>(statement: RawBuilder<Row>, on: Queries): Query<Row> => ({
   execute: async () => (await statement.execute(on)).rows,
 })
 
-/** An insert, update or delete. */
+/** For inserts, updates and deletes. */
 export async function run(query: Query<unknown>, failure: Failure): Promise<void> {
   await all(query, failure)
 }
@@ -53,15 +53,18 @@ export async function count(table: TableName, failure: Failure, on: Queries, whi
 
 export const orNull = <Row>(rows: Row[]) => (rows.length ? rows : null)
 
-/** A row as a list offers it. */
+/** An option of a list. */
 export interface Choice {
   value: string | number
   text: string
 }
 
-/** Where the stored text has the typed one, from 1; 0 where it has not. No character is a wildcard, and capitals make no difference. */
+/**
+ * Where the typed text begins in the stored one, counted from 1, or 0. Unlike `like` it knows no wildcards. Capitals
+ * make no difference.
+ */
 function placeOf(column: string, typed: string) {
-  // SQLite's own capitals are those of a to z.
+  // SQLite's `upper` changes only a to z.
   const others = [...new Set(typed.toLowerCase())].filter(letter => letter > '\x7f')
   const stored = others.reduce(
     (text, letter) => sql`replace(${text}, ${letter}, ${letter.toUpperCase()})`,

@@ -8,26 +8,26 @@ import { encodeText } from './text'
 
 type Values = readonly (string | number | null)[]
 
-/** Where the records of a list go, and how one becomes a row. */
+/** A list of the server: where its records are stored, and how one becomes a row. */
 export interface List<Name extends TableName, Record> {
   table: Name
   columns: readonly (keyof (typeof schema)[Name]['columns'] & string)[]
   row: (record: Record) => Values
 }
 
-/** A key or a link; without it the record is no row. */
+/** For keys and links. It throws where the value is missing: such a record can't be stored. */
 export function id(value: unknown): number {
   if (!Number.isInteger(value)) throw new TypeError(`No id: ${String(value)}`)
   return value as number
 }
 
-/** Stored without quotes. A record that lacks the text is no row. */
+/** For texts that a record must have: it throws where the value is missing. */
 export function words(value: unknown): string {
   if (typeof value !== 'string') throw new TypeError(`No text: ${String(value)}`)
   return encodeText(value)
 }
 
-/** As the server sends it; no value is the text "null". */
+/** For columns that hold the server's text as it came, where no value is the text "null". */
 export const asSent = (value: string | number | boolean | null | undefined) => String(value ?? null)
 
 export const wordsOr = <Other>(value: unknown, other: Other) =>
@@ -40,7 +40,7 @@ const noRow = (location: string): Failure => ({
   details: timedFault,
 })
 
-/** A record that is no row is left out and logged. */
+/** Makes rows of records. One that can't be stored is logged and left out. */
 export function rowsOf<Record>(
   records: readonly Record[],
   row: (record: Record) => Values,
@@ -63,7 +63,10 @@ export function rowsOf<Record>(
   return rows
 }
 
-/** For a write that empties the table first: records that all are no rows must not leave it empty. */
+/**
+ * Does the same for a write that empties the table first, and throws where no record at all can be stored: the table
+ * would stay empty.
+ */
 export function rowsInPlace<Record>(
   records: readonly Record[],
   row: (record: Record) => Values,
@@ -74,7 +77,7 @@ export function rowsInPlace<Record>(
   return rows
 }
 
-/** Of records that the server lists twice the later holds, and the log is told. */
+/** Keeps the last of records that the server lists twice, and logs the others. */
 export function latest<Record>(
   records: readonly Record[],
   key: (record: Record) => unknown,
@@ -93,7 +96,7 @@ export function latest<Record>(
   return [...held.values()]
 }
 
-/** The same of rows, where they begin with the table's key. */
+/** Does the same for rows whose first value is the table's key. */
 const latestRows = (table: TableName, columns: readonly string[], rows: Values[], location: string) =>
   columns[0] === Object.keys(schema[table].columns)[0] ? latest(rows, ([key]) => key, location) : rows
 
@@ -107,13 +110,13 @@ interface DatedList<Name extends TableName & DatedTable, Record> extends List<Na
   label: string
   pull: (since: number) => Promise<Record[]>
   indexes: readonly (() => Promise<void>)[]
-  /** The rows that stay on a complete refresh too. */
+  /** Which rows stay on a complete refresh too. */
   needed?: RawBuilder<boolean>
 }
 
 /**
- * Fetches what has changed since a date and writes it over the stored rows; a complete refresh empties the table first.
- * Where nothing comes, nothing is touched.
+ * Gives the operation that fetches what has changed since the last time and writes it over the stored rows. A complete
+ * refresh empties the table first, unless the server sends nothing.
  */
 export const datedWriter =
   <Name extends TableName & DatedTable, Record>({
@@ -127,7 +130,7 @@ export const datedWriter =
     needed,
   }: DatedList<Name, Record>) =>
   async (lastUpdated: number, completeRefresh: boolean) => {
-    // What the server changes meanwhile belongs to the next time.
+    // The time of the question, not of the answer: what the server changes in between is asked for next time.
     const asked = Date.now()
     const records = await pull(lastUpdated)
     if (!records.length) return
@@ -139,20 +142,23 @@ export const datedWriter =
       total: records.length,
     })
     for (const index of indexes) await index()
-    // Last: without it all of this is done again.
+    // This comes last: if anything before it fails, the next refresh does all of it again.
     await UpdateCache_UpdateLastUpdatedDate(asked, table)
   }
 
 interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
   location: string
-  /** What is told of a table that can't be emptied, and of rows that can't be written; without them the batch tells its own. */
+  /** The log entries for a table that can't be emptied and for rows that can't be written, if not the usual ones. */
   undeleted?: Failure
   unstored?: Failure
-  /** Shown before the count of a long list. */
+  /** Where it is given, the sign-in screen shows how many records have come. */
   label?: string
 }
 
-/** Replaces the whole table, in the order of the records, or leaves it as it was. */
+/**
+ * Gives the operation that replaces a whole table by the server's list, in its order. If anything fails, the table
+ * stays as it was.
+ */
 export const wholeWriter =
   <Name extends TableName, Record>({
     table,
@@ -172,7 +178,7 @@ export const wholeWriter =
       else await storeRows(inserts, unstored, tx)
     }, on)
 
-/** Writes rows over the stored ones, all or none. */
+/** Writes all of the rows or none. */
 export async function storeRows(statements: readonly CompiledQuery[], failed?: Failure, on: Queries = database) {
   if (!failed) return SqliteBatchTransaction(statements, on)
   await transaction(async tx => {

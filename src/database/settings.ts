@@ -33,7 +33,7 @@ export async function GetTabletSetting(setting: SettingName, on: Queries = datab
   return row?.value ?? null
 }
 
-/** One whose row is gone gets it anew. */
+/** Also writes a setting whose row is missing. */
 export const UpdateTabletSetting = (setting: SettingName, newValue: string | boolean, on: Queries = database) =>
   run(
     on
@@ -78,20 +78,20 @@ const syncStatus = (
     failure(location, `Failed to update ${told}`, 202),
   )
 
-/** Synced where nothing waits to be uploaded. */
+/** `synced` says that nothing waits to be uploaded. */
 export const UpdateTabletSyncedStatus = (synced: boolean, on: Queries = database) =>
   syncStatus('syncstatus_synced', String(synced), 'UpdateTabletSyncedStatus', 'tablet synced status', on)
 
 export const UpdateTabletLastSyncedDate = (time: number, on: Queries = database) =>
   syncStatus('syncstatus_lastsynced', time, 'UpdateTabletLastSyncedDate', 'date of last tablet sync', on)
 
-/** What the person has chosen stays. */
+/** Adds the settings that are missing, and leaves those that are there. */
 export async function SettingsTableInitialSetup() {
   const rows = Object.entries(defaults).map(([id, value]) => ({ id, value }))
   await database.insertInto('settings').orIgnore().values(rows).execute()
 }
 
-/** The version marks the creation as ended, so nothing is written after it. */
+/** The version is written last: it marks the creation as complete. */
 export async function TabletDetailsInitialSetup() {
   await database
     .insertInto('tabletdetails')

@@ -11,7 +11,9 @@ const declaration = (name: string, { default: value, unique }: Column) =>
 const declarations = ({ key, columns }: Table) =>
   Object.entries(columns).map(([name, column], place) => (place === 0 ? `"${name}" ${key}` : declaration(name, column)))
 
-/** Creates the table, or adds what an existing one lacks, and gives the names of the columns added. Its rows stay. */
+/**
+ * Creates the table, or adds the columns that an existing one lacks. Gives the names of the columns that it has added.
+ */
 export async function completeTable(name: TableName, on: Queries): Promise<string[]> {
   const table = tableOf(name)
   await sql.raw(`create table if not exists "${name}" (${declarations(table).join(', ')})`).execute(on)

@@ -1,32 +1,32 @@
 import type { Flag } from './schema/columns'
 
-/** Stored text holds no quotes. */
+// Stored text holds its quotes in encoded form.
 export const encodeText = (text: string) => text.replaceAll('"', '%22').replaceAll("'", '%27')
 export const decodeText = (text: string) => text.replaceAll('%22', '"').replaceAll('%27', "'")
 
 export const flagOf = (value: boolean | null | undefined): Flag => (value === true ? 'true' : 'false')
 
-/** Yes, no or nothing yet, from its flag and back. */
+/** For questions that can be unanswered: null is no answer yet. */
 export const yesOrNo = (flag: unknown) => (flag === 'true' ? true : flag === 'false' ? false : null)
 export const flagOrNull = (answer: boolean | null) => (answer === null ? null : flagOf(answer))
 
-/** "NULL" and "null" are the defaults of several columns. */
+/** Several columns have the texts "NULL" or "null" for no value. */
 export const isSet = (value: string | number | null | undefined) =>
   value !== null && value !== undefined && value !== '' && value !== 'NULL' && value !== 'null'
 
 export const orEmpty = (text: string | null | undefined) => (isSet(text) ? text! : '')
 
-/** For lists of stock, in every language. */
+/** Lists of stock show "N/A" in every language. */
 export const orNone = (text: string | null | undefined) => (isSet(text) ? text! : 'N/A')
 
-/** As drop-downs and stored rows hand ids over. */
+/** Ids come as numbers from the server, and as texts from drop-downs and some columns. */
 export type Id = string | number | null | undefined
 
-/** The leading digits of a text, as drop-downs and stored ids hand them over; null for what is no number. */
+/** Reads the digits that a text begins with. Null where there are none. */
 export function wholeNumber(value: Id): number | null {
   const read = parseInt(String(value), 10)
   return Number.isNaN(read) ? null : read
 }
 
-/** What was made on the device has a temporary id, which can begin with digits too. */
+/** False for temporary ids. Those of jobs can begin with digits too. */
 export const isServerId = (id: Id): boolean => /^\d+$/.test(String(id)) && Number(id) > 0

@@ -1,16 +1,16 @@
-/** In production only a deadlock takes so long; in tests it is to be seen at once. */
+/** Only a deadlock takes so long. Tests are to show it at once. */
 const patience = import.meta.env.PROD ? 120_000 : 4000
-/** Counted in steps: a device that sleeps makes none, and its writes are still good when it wakes. */
+/** The time is counted in steps. While a device sleeps it makes none, so its writes are not given up when it wakes. */
 const steps = 10
 
-/** The one connection serves one transaction, or one statement outside of any, at a time. */
+/** The database has one connection. It serves one transaction at a time, or one statement outside of any. */
 export class Turns {
   private last: Promise<unknown> = Promise.resolve()
   private holder = () => ''
 
   /**
-   * Resolves to the function that ends the turn. What waits inside a transaction for that transaction's end would wait for
-   * ever: it is given up, and says what it waited for.
+   * Waits for its turn and gives the function that ends it. Whoever waits inside a transaction for that transaction's
+   * end would wait for ever, so this rejects after a while and says who waited for whom.
    */
   async take(waiting: string, holding = () => waiting): Promise<() => void> {
     let end!: () => void

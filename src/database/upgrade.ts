@@ -9,7 +9,7 @@ import { completeTable } from './tables'
 
 const entry = { file: 'index', location: 'UpdateDatabase' }
 
-/** The stored versions, as exact texts, whose rows need a change. Tables and columns come from the schema, whatever the version. */
+// Versions of the database whose rows need a change. Missing tables and columns are added whatever the version.
 const holdsNewVehicles = [
   '1.17.03.02',
   '1.17.03.03',
@@ -35,7 +35,7 @@ const queuesAxlesWithoutVehicle = [
   '2.5.1.0',
 ]
 
-/** They could never be sent. */
+/** Deletes changes of axles that name no vehicle: they can never be sent. */
 async function dropAxlesWithoutVehicle(tx: Queries) {
   const lost = sql<boolean>`coalesce(vehicleid, '') in ('', 'undefined')`
   const configs = tx.selectFrom('queue_axleconfigs').select('id').where(lost)
@@ -43,13 +43,13 @@ async function dropAxlesWithoutVehicle(tx: Queries) {
   await tx.deleteFrom('queue_axleconfigs').where(lost).execute()
 }
 
-/** The next sign-in loads them all again, with the codes that the old rows lack. */
+/** The old rows lack a code. Without them the next sign-in loads the whole list again. */
 async function forgetProductLinks(tx: Queries) {
   await tx.deleteFrom('cache_otclinks').execute()
   await tx.updateTable('cache_lastupdated').set({ lastupdated: null }).where('name', '=', 'cache_otclinks').execute()
 }
 
-/** Those that wait are of the fitter who signed in last. */
+/** Answers that still wait belong to the fitter who signed in last. */
 const claimVehicleCheckAnswers = (tx: Queries) =>
   tx
     .updateTable('cache_vehiclecheckanswers')
@@ -64,7 +64,7 @@ const releaseNewVehicles = (tx: Queries) =>
     details: message,
   })
 
-/** One that fails has been logged; the others still run. */
+/** A function that fails has logged that, and the others still run. */
 async function RunRequiredFunctions(requiredFunctions: readonly ((tx: Queries) => Promise<void>)[], tx: Queries) {
   for (const required of requiredFunctions) await transaction(required, tx).catch(() => {})
 }

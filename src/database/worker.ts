@@ -1,10 +1,11 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { execute } from './engine'
 
-// The app itself tells of what fails.
+// The app logs failures itself.
 Object.assign(self, { sqlite3ApiConfig: { warn() {}, error() {} } })
 
-// When a file of the pool can't be opened, the library deletes the whole pool. It is the fitter's work.
+// When a file can't be opened, the library deletes the whole folder, and with it all work that was not sent yet. This
+// keeps it from doing so.
 const folder = FileSystemDirectoryHandle.prototype
 const removeEntry = Reflect.get(folder, 'removeEntry') as (name: string) => Promise<void>
 folder.removeEntry = function (name, options) {
@@ -13,7 +14,7 @@ folder.removeEntry = function (name, options) {
     : removeEntry.call(this, name)
 }
 
-/** The database, its write-ahead log, and room for what SQLite makes for a while. */
+/** The database, its write-ahead log, and room for temporary files of SQLite. */
 const files = 6
 
 async function open() {
@@ -21,7 +22,8 @@ async function open() {
   const pool = await sqlite3.installOpfsSAHPoolVfs({ name: 'brenlow', directory: '/brenlow', initialCapacity: files })
   await pool.reserveMinimumCapacity(files)
   const database = new pool.OpfsSAHPoolDb('/database.db')
-  // A rollback journal left by a killed page would never be rolled back here; the log is. It needs the exclusive lock.
+  // After a page was killed, this library would not use a rollback journal, and half of a transaction would stay. It
+  // does replay a write-ahead log, which needs the exclusive lock here.
   database.exec('pragma locking_mode = exclusive; pragma journal_mode = wal; pragma cache_size = -32000')
   return { sqlite3, database }
 }

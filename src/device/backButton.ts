@@ -1,23 +1,24 @@
 let pressed = () => {}
 
-/** What the device's own back button does from now on. */
+/** Says what the device's own back button does from now on. */
 export function onBackButton(handler: () => void) {
   pressed = handler
 }
 
-/** So often in a row the button stays in the app without a touch between. */
+/** How often in a row the button can be pressed before it leaves the app. */
 const most = 10
 
-/** How many entries of the history lie below the one that is shown; a reload keeps them. */
+/** Each entry of the history knows how many lie below it, after a reload too. */
 const entriesBelow = () => Number(history.state ?? 0)
 
 /**
- * The app has no addresses to go back to: entries of the history are kept to notice the button. The browser passes over those
- * that were made without a touch, so each touch makes one.
+ * The app has no addresses to go back to, so it adds entries to the history only to notice the button. The browser
+ * skips entries that were made without a touch: each touch adds one.
  */
 export function watchBackButton() {
   let below = entriesBelow()
-  // Else the page jumps to where it stood when the touch made the entry: at its top, while a dialog lay over it.
+  // Otherwise the browser scrolls the page to where it stood when the entry was made, which is its top if a dialog was
+  // open.
   history.scrollRestoration = 'manual'
   addEventListener(
     'click',

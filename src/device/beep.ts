@@ -1,4 +1,4 @@
-/** Short and high, to be heard beside a road. */
+/** The tone is short and high, so that it is heard beside a road. */
 export async function beep() {
   const audio = new AudioContext()
   try {

@@ -1,6 +1,6 @@
 const setting = import.meta.env
 
-/** What is fixed when the app is built. */
+/** Settings that are fixed when the app is built. */
 export const build = {
   CURRENT_VERSION: '3.5.13.0',
   QA_VERSION: setting.VITE_QA_VERSION === 'true',

@@ -4,10 +4,10 @@ const width = 1280
 const height = 720
 const quality = 0.25
 
-/** A JPEG as a data text, or null when the person cancels. */
+/** Gives a JPEG as a data URL, or null when the person cancels. */
 export const TakePhoto = (source: 'Camera' | 'Gallery') => ask('photo', { source })
 
-/** Scaled down to fit, keeping its shape. */
+/** Gives a JPEG as a data URL, scaled down where the picture is too large. */
 export function jpegOf(picture: ImageBitmap | HTMLVideoElement): string {
   const [fullWidth, fullHeight] =
     picture instanceof HTMLVideoElement ? [picture.videoWidth, picture.videoHeight] : [picture.width, picture.height]

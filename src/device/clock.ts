@@ -1,10 +1,13 @@
 const two = (value: number) => String(value).padStart(2, '0')
 const timeOfDay = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}`
 
-/** Weekday, date, time and zone in English, as log entries carry it. */
+/** The time as log entries carry it: weekday, date, time and zone in English. */
 export const localDateTimeText = (date = new Date()) => date.toString()
 
-/** Year/month/day hours:minutes in local time; -1 for what is no time, or one before 1970: nothing here is so old. */
+/**
+ * Gives "year/month/day hours:minutes" in local time, or -1 where there is no time. The server has dates before 1970
+ * for "no date".
+ */
 export function GenerateDisplayDate(milliseconds: number | string | null | undefined): string | -1 {
   const read = parseInt(String(milliseconds), 10)
   if (!(read > 0)) return -1

@@ -1,6 +1,6 @@
 import { device } from './stores'
 
-/** Builds for the company's own tests keep their console. */
+/** Silences the console, except in builds for the company's own tests. */
 export function AllowLogging() {
   if (device.get('QAVersion') === 'false') console.log = console.info = console.debug = () => {}
 }

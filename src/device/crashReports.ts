@@ -12,7 +12,7 @@ const report = (error: unknown) => {
   collect?.({ message, trace: stack ?? '', userId })
 }
 
-/** From now on the collector receives what no code has caught. */
+/** From now on the collector gets every error that no code has caught. */
 export async function switchOn(collector: (report: CrashReport) => void) {
   if (!collect) {
     addEventListener('error', event => report(event.error ?? event.message))

@@ -1,4 +1,4 @@
-/** The browser keeps it where it keeps what is downloaded. */
+/** The file lands in the browser's downloads. */
 export function saveTextFile(name: string, text: string) {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([text], { type: 'text/plain' }))

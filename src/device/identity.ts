@@ -8,5 +8,5 @@ export function deviceIdentifier(): string {
   return made
 }
 
-/** Measured on the shorter side, so that turning the device changes nothing. */
+/** The shorter side decides, since the device can be turned. */
 export const isTablet = () => Math.min(screen.width, screen.height) >= 600

@@ -1,2 +1,2 @@
-/** Whether there is any network. A browser can't tell whether it will do: only the server's answer shows that. */
+/** Tells whether there is any network. Whether the server can be reached through it, only its answer shows. */
 export const CheckNetworkConnection = () => navigator.onLine

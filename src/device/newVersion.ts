@@ -1,15 +1,15 @@
-/** On a slow device a worker takes its time to begin. */
+/** So long the new version can take to start on a slow device. */
 const patience = 5000
 
 /**
- * The browser keeps a new version of the app back until all its windows are closed, and a phone may not close one for days. Where nothing is
- * open that could be lost, it starts here. Looks for the next one too, which the browser only does as a page opens.
+ * Starts a new version of the app if one is waiting, and looks for the next. The browser would start it only once all
+ * windows are closed, which a phone may not do for days. Call it only where no work is open: the page reloads.
  */
 export async function takeNewVersion() {
   const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
   const registration = await workers?.getRegistration().catch(() => undefined)
   void registration?.update().catch(() => {})
-  // The very first one begins by itself.
+  // The very first version starts by itself.
   if (!registration?.waiting || !registration.active) return
   const hasBegun = new Promise<boolean>(begun => {
     workers!.addEventListener('controllerchange', () => begun(true), { once: true })
@@ -18,6 +18,6 @@ export async function takeNewVersion() {
   registration.waiting.postMessage({ type: 'SKIP_WAITING' })
   if (!(await hasBegun)) return
   location.reload()
-  // Nothing goes on in the page that ends.
+  // The page is about to reload: the caller must not go on.
   await new Promise(() => {})
 }

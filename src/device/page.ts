@@ -29,16 +29,19 @@ export type ScreenName =
   | 'viewlogs'
   | 'wheelposition'
 
-/** The one screen that is shown. Opening it again is a new visit. */
+/** The screen that is shown. Each opening counts as a new visit, even of the same screen. */
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })
 
-/** A page that ends now leaves this screen open to the next page of the session. */
+/** Remembers the open screen, so that a reload can come back to it. */
 export function leavesOpen(screen: ScreenName) {
   session.set('openScreen', screen)
   session.set('openVersion', build.CURRENT_VERSION)
 }
 
-/** What the page before has left open for who is signed in. Another version may need what that one has not put into the session. */
+/**
+ * Gives the screen that was open before a reload. Null after an update of the app: the new version may need more in the
+ * session than the old one has put there.
+ */
 export function leftOpen(): ScreenName | null {
   const screen = session.get('openScreen') as ScreenName | null
   const isKnown = session.get('sessiontoken') !== null && session.get('openVersion') === build.CURRENT_VERSION

@@ -1,22 +1,22 @@
 import { shallowReactive } from 'vue'
 
-/** Of a question, where it has more than "Yes" and "No". */
+/** How a question looks, where it has more than "Yes" and "No". */
 export interface Look {
   yes?: string
   no?: string
-  /** The dialog is `modal_areyousure_` and this; its text and buttons are named after it too. */
+  /** Ends the id of the dialog, which begins with `modal_areyousure_`, and those of its text and buttons. */
   name?: string
-  /** What the names of the buttons end with, where that is not "yes" and "no". */
+  /** The ends of the buttons' ids, if not "yes" and "no". */
   endings?: { yes: string; no: string }
-  /** On its Yes. */
+  /** The sign on the Yes button. */
   icon?: string
-  /** Yes deletes. */
+  /** Yes deletes something, so the button is red. */
   deletes?: boolean
 }
 
-/** What the app asks of the person, and what comes back. */
+/** The kinds of questions: what each needs, and what its answer is. */
 interface Kinds {
-  /** A text of two parts, with a blank line between, begins in bold. */
+  /** Where the text has a blank line, the part before it is shown in bold. */
   alert: { asks: { text: string; icon?: string }; answer: void }
   question: { asks: Look & { text: string; yes: string; no: string }; answer: boolean }
   photo: { asks: { source: 'Camera' | 'Gallery' }; answer: string | null }
@@ -35,7 +35,7 @@ export type Prompt<K extends Kind = Kind> = {
 
 let last = 0
 
-/** In the order in which they were asked; the first is on the screen. */
+/** Questions that wait for their answer. The first is on the screen. */
 export const prompts = shallowReactive<Prompt[]>([])
 
 export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Kinds[K]['answer']> {
@@ -56,7 +56,7 @@ export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Ki
   return promise
 }
 
-/** A text that is already waiting to be read is not shown twice. */
+/** Resolves once the person has read the text. The same text is not shown twice at a time. */
 export function alert(text: string, icon?: string): Promise<void> {
   const same = prompts.find(prompt => prompt.kind === 'alert' && prompt.text === text)
   return same ? (same.answered as Promise<void>) : ask('alert', { text, icon })

@@ -1,6 +1,6 @@
 import { ask } from './prompts'
 
-/** The text of a bar or QR code, empty when the person cancels. */
+/** Gives the text of a bar or QR code, or an empty text when the person cancels. */
 export const scanCode = () => ask('scan', {})
 
 type Reader = (picture: ImageBitmapSource) => Promise<string | null>
@@ -17,7 +17,7 @@ async function loadReader(): Promise<Reader> {
 
 let reader: Promise<Reader> | null = null
 
-/** Gives the function that reads a code from a picture. Its parts are loaded with the first scan, and stay. */
+/** Gives the function that reads a code from a picture. It is large, so it is loaded with the first scan. */
 export function codeReader(): Promise<Reader> {
   reader ??= loadReader().catch((error: unknown) => {
     reader = null

@@ -83,12 +83,12 @@ const textStore = <Key extends string>(storage: () => Storage, changed?: Changed
 
 let watcher: Changed<DeviceKey> | null = null
 
-/** Is told of each change of the device store from now on. */
+/** Calls the function with each change of the device store from now on. */
 export function watchDevice(told: Changed<DeviceKey>) {
   watcher = told
 }
 
-/** Lives for one run of the app, a reload included. */
+/** Lives as long as the window, and outlasts a reload. */
 export const session = textStore<SessionKey>(() => sessionStorage)
 
 /** Stays on the device. */

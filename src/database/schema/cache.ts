@@ -8,7 +8,7 @@ const translations = {
   description_it: text,
 }
 
-/** What a tyre's product link says of it, where a row repeats it. */
+/** Columns that repeat what the catalogue says of a tyre's product. */
 const product = {
   brandid: number,
   patternid: number,
@@ -72,7 +72,7 @@ export const cacheTables = {
   cache_tyreremovalreasons: numbered({
     id: number,
     description: text,
-    /** In every language, a line each. */
+    /** The names in all languages, one to a line. */
     names: text,
   }),
   cache_locations: keyed({

@@ -1,7 +1,10 @@
 export type Value = string | number | null
 export type Flag = 'true' | 'false'
 
-/** No column has a type in SQLite, so a value keeps the class it was written with. The class here is for the compiler. */
+/**
+ * The columns have no types in SQLite, so a value keeps the one that it was written with. `class` only tells the
+ * compiler.
+ */
 export interface Column<T extends Value = Value> {
   readonly default?: string | number
   readonly unique?: true

@@ -11,7 +11,7 @@ export const jobTables = {
     status: number,
     scheduleddate: number,
     starteddate: number,
-    /** The server's jobs hold a number, those made or changed here a text: compare it as text. */
+    /** A number in jobs of the server and a text in those that were made or changed here: compare it as text. */
     vehicleid: any,
     vehiclevrm: text,
     istrailer: flag,
@@ -68,7 +68,7 @@ export const jobTables = {
     hasVehicleChanged: or(flag, 'false'),
     timestamp_vehicleChanged: or(text, 'NULL'),
     externaljobid: text,
-    /** The temporary id of a job created on the device; it stays when the server's id replaces `id`. */
+    /** The temporary id of a job that was made on the device. It stays when the server's id takes its place in `id`. */
     batchnumber: or(text, 'null'),
     rates_LabourCharge: or(flag, 'false'),
     vehicleTypeId: any,
@@ -77,11 +77,11 @@ export const jobTables = {
     sitecondition: text,
     TyreReportMandatory: or(flag, 'false'),
     VersionNumOnPause: text,
-    /** The fitter has started it here. Its status stays as it was until it is paused or completed. Never sent. */
+    /** The fitter has started it here. Until he pauses or completes it, `status` stays as it was. Never sent. */
     begun: flag,
-    /** It was paused or completed here, and not opened since. Never sent. */
+    /** It was paused or completed here and has not been opened since. Never sent. */
     resting: flag,
-    /** The device has the photos that the server had. Never sent. */
+    /** The server's photos of it have been fetched. Never sent. */
     photosfetched: flag,
   }),
 
@@ -94,7 +94,7 @@ export const jobTables = {
     apiparentworkitemid: any,
     jobid: text,
     ...workDone,
-    /** The wheel that the work has lost: its photos and stock are still there. Never sent. */
+    /** The wheel that the work was at before the axles changed. Its photos and stock are still there. Never sent. */
     lostposition: text,
   }),
 
@@ -109,13 +109,15 @@ export const jobTables = {
     synced: flag,
     comment: text,
     imageSource: text,
-    /** Whose photo it is, while its work has no wheel. Never sent. */
+    /** The work that the photo belongs to, while that has no wheel. Never sent. */
     workitemid: number,
   }),
 
-  /** What a fitter has entered on a screen of a job and not yet saved, a row a field. Never sent. */
+  /** What the fitter has entered on a screen of a job but not saved yet, one row for each field. Never sent. */
   drafts: keyed({
-    /** All that says which field it is. The job's id in it stays the one that the job had when the draft began. */
+    /**
+     * Job, user, screen, position and field in one text. The job's id in it stays the one from when the draft began.
+     */
     id: text,
     jobid: text,
     userid: text,

@@ -8,11 +8,11 @@ export const queueTables = {
     jobid: text,
     vehicleid: text,
     type: text,
-    /** The key of the item's row in the table that goes with its type. */
+    /** The key of the row with the item's details. Its type says in which table. */
     itemid: number,
     holdinqueue: flag,
     parentjobid: or(text, 'NULL'),
-    /** Runs in which it could not go, though the server was there. */
+    /** How many uploads could not send it although the server answered. */
     waited: or(number, 0),
   }),
 
@@ -43,9 +43,9 @@ export const queueTables = {
     osvaxleconfig: text,
     holdinqueue: flag,
     locationid: or(any, 'NULL'),
-    /** The server was asked to make it, and may have done so. */
+    /** The server was asked to make it and may have done so, though no answer came. */
     attempted: flag,
-    /** How often the server has refused it. After the second time it holds up nothing more. */
+    /** How often the server has refused it. After the second time nothing waits for it any more. */
     refusals: or(number, 0),
   }),
 

@@ -19,7 +19,7 @@ const datingTables = {
   }),
 }
 
-/** The groups are created one after the other, each in a transaction of its own. */
+/** Each group is created in a transaction of its own. */
 export const groups = [datingTables, jobTables, queueTables, cacheTables, settingTables] as const
 
 export const schema = { ...datingTables, ...jobTables, ...queueTables, ...cacheTables, ...settingTables }
@@ -27,7 +27,7 @@ export const schema = { ...datingTables, ...jobTables, ...queueTables, ...cacheT
 export type TableName = keyof typeof schema
 
 type ClassOf<C> = C extends Column<infer T> ? T : never
-/** An `id` is always a table's key, and never missing. */
+/** An `id` is always the key, so it is never null. */
 type Missing<C> = C extends 'id' ? never : null
 type Row<T extends Table> = {
   [C in keyof T['columns']]: ColumnType<

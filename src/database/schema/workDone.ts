@@ -1,13 +1,13 @@
 import { any, flag, number, or, text } from './columns'
 
-/** What a work item says of the work. Its copies for the upload repeat it, in the same order. */
+/** Columns that work items and their copies for the upload share. */
 export const workDone = {
   wheelposition: text,
   swapfromposition: text,
   tyreremovalreason: number,
   additionaltyreremovalreasons: text,
   othertyreremovalreason: text,
-  /** The server's text for a reason that the device does not know. It counts while no other is chosen. */
+  /** The server's text for a reason that the device does not know. It is sent back until another reason is chosen. */
   unknownremovalreason: text,
   tyrebrandid: number,
   tyresizeid: number,
