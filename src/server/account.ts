@@ -2,7 +2,7 @@ import type { CompanySettings } from './companySettings'
 import { endpoint, recordOf } from './endpoint'
 import { CallFailed } from './failures'
 
-/** Gives the session's token. A refusal rejects with its status and text, and the screen stays. */
+/** Gives the session's token. A refusal rejects with its status and text, and does not open the sign-in screen anew. */
 export const AuthenticateLogin = endpoint<
   string,
   [userName: string, password: string, deviceUUID: string, appVersion: string]
@@ -46,7 +46,7 @@ const updatePassword = endpoint<
   }),
 })
 
-/** What the server says of the refusal, to be shown. */
+/** The message is the server's reason, for the person to read. */
 export class PasswordRefused extends Error {}
 
 const refusalOf = ({ status, said }: CallFailed) => `Error: ${status}. ${said.ExceptionMessage ?? said.Message ?? ''}`
@@ -59,5 +59,5 @@ export async function UpdateUserPasword(...values: Parameters<typeof updatePassw
   }
 }
 
-/** Tells that the user is online. */
+/** Tells the server that the user is online. */
 export const SignalKorvel = endpoint<unknown>('/TabletAPI/SignalHeartbeat', null)

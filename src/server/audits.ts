@@ -3,12 +3,11 @@ import { endpoint, listOf } from './endpoint'
 import { linkToParent, newJobFields, type NewJob, type NewJobReply, type ServerJobRecord } from './jobs'
 import type { Field } from './transport'
 
-/** A whole job, without its work. */
+/** All of the job but its work items. */
 export interface FleetAuditJobRecord extends ServerJobRecord {
   jobStatus_Display: string | null
 }
 
-/** Audits and their inspections. */
 export interface Audits {
   parents: FleetAuditJobRecord[]
   all: FleetAuditJobRecord[]

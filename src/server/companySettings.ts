@@ -1,6 +1,6 @@
 import { session } from '@/device/stores'
 
-/** What the company uses. A flag that is missing is off. */
+/** Which features the company uses. A missing flag means no. */
 export interface CompanySettings {
   CompanyHasLiveStock?: boolean
   LocationHasLiveStock?: boolean
@@ -19,9 +19,9 @@ export interface CompanySettings {
   DefaultVehicleTypeId?: number
 }
 
-/** Those of the present session. A screen reads them once, when it opens. */
+/** The settings of the session. A screen reads them once, as it opens. */
 export const companySettings = () => JSON.parse(session.get('KorvelCompanySettings') ?? '{}') as CompanySettings
 
-/** Where one of the two has it alone, neither live stock nor what stands in for it is in use. */
+/** Both the company and the fitter's location must have live stock. */
 export const usesLiveStock = ({ CompanyHasLiveStock, LocationHasLiveStock }: CompanySettings) =>
   CompanyHasLiveStock === true && LocationHasLiveStock === true

@@ -2,16 +2,16 @@ import { CallFailed, isSilence } from './failures'
 import { callServer, silence } from './transport'
 
 const timeout = 45_000
-/** Of a step that can do without the answer. */
+/** So long a step waits for a server that it can do without. */
 const patience = 10_000
 
 interface ConnectionQuality {
   quality: 'ok' | 'none'
-  /** In milliseconds. */
+  /** How long the answer took, in milliseconds. */
   time: number
 }
 
-/** Whether the server answers, whatever it says. */
+/** Finds out whether the server answers. What it says makes no difference. */
 export async function CheckConnectionToServer(limit = timeout): Promise<ConnectionQuality> {
   const started = Date.now()
   try {
@@ -33,22 +33,30 @@ async function listen() {
   listening = false
 }
 
-/** For what goes on with the device's own data where the server is not there: that waits once for a silent server, and no more until it answers. */
+/**
+ * Ask this before a call whose answer the device can do without. A silent server costs 10 seconds once; after that this
+ * says no at once, until the server has answered again.
+ */
 export async function isServerThere(): Promise<boolean> {
   if (!silence.lasts) return (await CheckConnectionToServer(patience)).quality === 'ok'
   void listen()
   return false
 }
 
-/** Before what the fitter asks for again: a server that was silent can be there by now. */
+/**
+ * Call it where the fitter asks for something again, as with "Refresh": a server that was silent may be there by now.
+ */
 export const forgetSilence = () => void (silence.lasts = false)
 
-/** For what needs the server while the fitter waits. */
+/**
+ * Ask this before something that needs the server while the fitter waits: it always asks the server, for 10 seconds at
+ * most.
+ */
 export async function findServer(): Promise<boolean> {
   forgetSilence()
   return isServerThere()
 }
 
-/** For what has the device's own data to go on with: null where the answer takes too long. */
+/** Gives null where the answer takes longer than 10 seconds, for work that can go on with the device's own data. */
 export const inTime = <Answer>(answer: Promise<Answer>): Promise<Answer | null> =>
   Promise.race([answer, new Promise<null>(late => setTimeout(late, patience, null))])

@@ -9,8 +9,8 @@ interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 
 export type Names = readonly [file: string, location: string]
 
 /**
- * A call as an operation. The log knows it by these names, which may depend on who asks; without them a failure is neither
- * logged nor does it sign out.
+ * Makes an operation of a call. `names` say where the log files its failures, and may depend on who asks. Without them
+ * failures are not logged, and a 401 does not sign the fitter out.
  */
 export const endpoint =
   <Answer, Values extends unknown[] = []>(
@@ -24,32 +24,35 @@ export const endpoint =
     return callServer<Answer>(call, ...(typeof names === 'function' ? names(...values) : names))
   }
 
-/** No value is an empty list: nothing is new. Anything else that is no list can't be read. */
+/** For lists of what is new: no value means that nothing is. Anything else that is no list is a failure. */
 export function listOf<Row>(answer: Row[] | null | undefined): Row[] {
   if (Array.isArray(answer)) return answer
   if (answer === null || answer === undefined) return []
   throw new Error('No list')
 }
 
-/** A list that takes the place of the stored one, or whose date the caller moves on: without a value both stay. */
+/**
+ * For lists that replace the stored one, or whose date the caller stores. Without a value it throws `NoList`, so that
+ * both stay as they are.
+ */
 export function wholeListOf<Row>(answer: Row[] | null | undefined): Row[] {
   if (answer === null || answer === undefined) throw new NoList()
   return listOf(answer)
 }
 
-/** A part of a list that is asked for until an empty one comes: no value is a failure, not the end. */
+/** For lists that come in parts, of which the last is empty. No value is a failure, not the last part. */
 export function chunkOf<Row>(answer: Row[] | null): Row[] {
   if (!Array.isArray(answer)) throw new Error('No list')
   return answer
 }
 
-/** No value is no answer. */
+/** For answers that must have a value. */
 export function recordOf<Row>(answer: Row | null): Row {
   if (answer === null || answer === undefined) throw new Error('No record')
   return answer
 }
 
-/** No value is null, never 0. */
+/** For counts: no value gives null, and never 0. */
 export function numberOf(answer: number | string | null): number | null {
   if (answer === null || String(answer).trim() === '') return null
   const read = Number(answer)

@@ -7,16 +7,16 @@ import { CreateLogEntry, logInfo, Reported } from '@/database/log'
 
 export interface FailedRequest {
   kind: 'timeout' | 'error' | 'parsererror'
-  /** 0 when no answer came. */
+  /** The HTTP status, or 0 where no answer came. */
   status: number
   statusText: string
   responseText: string
 }
 
-/** No answer, or a gateway's that finds no server. */
+/** No answer came, or one of a gateway that could not reach the server. */
 export const isNobody = (status: number) => [0, 502, 503, 504].includes(status)
 
-/** The server did not answer, or not as it should. */
+/** A call without an answer, or with one that is no success or can't be read. */
 export class CallFailed extends Reported {
   constructor(
     readonly request: FailedRequest,
@@ -27,11 +27,14 @@ export class CallFailed extends Reported {
   get status() {
     return this.request.status
   }
-  /** Nothing came, or what came was from somebody on the way: a gateway, the page of a wireless network. */
+  /**
+   * The server itself has not answered: nothing came, or a page of somebody on the way, as a gateway or the sign-in of
+   * a wireless network.
+   */
   get unanswered() {
     return isNobody(this.status) || this.request.responseText.trimStart().startsWith('<')
   }
-  /** The server's own words, where it gives any. */
+  /** The messages in the answer, where it has any. */
   get said(): { Message?: string | null; ExceptionMessage?: string | null } {
     try {
       return (JSON.parse(this.request.responseText) as object | null) ?? {}
@@ -41,22 +44,25 @@ export class CallFailed extends Reported {
   }
 }
 
-/** The server answered, but sent no value for a list. The stored one stays, and what goes on without it may. */
+/** The server answered, but sent no value in place of a list. The stored list stays, and the caller can go on. */
 export class NoList extends Error {}
 
-/** Nothing came in time. */
+/** The call was given up because nothing came. */
 export const isSilence = (error: unknown) => error instanceof CallFailed && error.request.kind === 'timeout'
 
-/** So many running, and a chain of calls is given up: to wait for more would keep the person for ever. */
+/**
+ * After so many calls in a row without an answer a chain of calls is given up: each would keep the person waiting for a
+ * minute.
+ */
 export const mostSilences = 2
 
 /**
- * The server no longer knows the session: the sign-in screen opens as soon as the person has read so, and nothing of the caller's
- * chain goes on.
+ * The server no longer knows the session. The person is told, and the sign-in screen opens: whoever catches this must
+ * not go on, but throw it on.
  */
 export class SignedOut extends Error {}
 
-/** For what goes on without the answer, but not without the session: null where there is none. */
+/** For calls that the work can do without: a failure gives null. Only the end of the session is thrown on. */
 export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer | null> {
   try {
     return await call
@@ -66,7 +72,7 @@ export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer |
   }
 }
 
-/** Calls in a row that found nobody. The log tells of the first alone: a day without a signal would push all else out of it. */
+/** Calls in a row that found no server. Only the first is logged: a day without a signal would fill the log. */
 let calls = 0
 
 export function foundServer() {
@@ -84,7 +90,7 @@ export function foundServer() {
 const most = 2000
 let signingOut = false
 
-/** Nobody waits for the answer: what the fitter has done is still written meanwhile. */
+/** Nobody waits for this, so that what the fitter has just done is still stored. */
 async function signOut() {
   signingOut = true
   await alert('Invalid Session Token - logging out...')
@@ -94,8 +100,8 @@ async function signOut() {
 }
 
 /**
- * Addresses and bodies carry tokens and passwords, so the entry tells the answer alone. A call of an earlier session ends
- * without a word: it must not sign out the present one.
+ * Logs a failed call, and signs out after a 401. The entry holds only the answer, since addresses and bodies carry
+ * tokens and passwords. A call that an earlier session has made is ignored: it must not end the present one.
  */
 export async function HandleAPIError({ request }: CallFailed, file: string, location: string, earlierSession = false) {
   const { kind, status, statusText, responseText } = request

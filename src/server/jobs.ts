@@ -8,14 +8,14 @@ import { endpoint, listOf, recordOf } from './endpoint'
 import { CallFailed } from './failures'
 import { callServer, type Call, type Field, type Fields } from './transport'
 
-/** What the lists of jobs hold at least. */
+/** What every list of jobs has. */
 interface JobListRecord {
   jobId: number
   jobTypeId: number
   jobStatusId: number
 }
 
-/** A job that waits for the fitter, accepted or not. */
+/** A job that waits for the fitter, whether he has accepted it or not. */
 export interface AvailableJobRecord extends JobListRecord {
   companyJobId: number | null
   vehicleId: number | null
@@ -24,7 +24,7 @@ export interface AvailableJobRecord extends JobListRecord {
   driverTelephone: string | null
   additionalDetails: string | null
   scheduledDate: string | null
-  /** In local time. */
+  /** Unlike the other dates it is in local time. */
   vehicleAvailableStart: string | null
   vehicleAvailableEnd: string | null
 }
@@ -36,10 +36,16 @@ interface OnHoldJobRecord extends JobListRecord {
   lastModifiedDate: string | null
 }
 
-/** The server has a first day of all days for what has no date: a time before 1970 is none, also where it is stored. */
+/**
+ * For "no date" the server sends the first day of the calendar, and devices have stored it so. Any time before 1970
+ * gives null.
+ */
 export const dated = (time: number | null) => (time !== null && time > 0 ? time : null)
 
-/** In milliseconds; null without a date, NaN for what is none. The server's dates are in UTC, also where they name no zone. */
+/**
+ * Reads a date of the server as milliseconds. It is in UTC even where it names no zone. Null means no date, NaN one
+ * that can't be read.
+ */
 export function serverTime(date: string | null | undefined): number | null {
   if (!date) return null
   const isWithoutZone = /^[\d-]+T[\d:.]+$/.test(date)
@@ -47,7 +53,7 @@ export function serverTime(date: string | null | undefined): number | null {
   return Number.isNaN(time) ? time : dated(time)
 }
 
-/** A whole job. Dates are ISO texts. */
+/** A whole job. Its dates are ISO texts unless it says otherwise. */
 export interface ServerJobRecord extends JobListRecord {
   companyJobId: number | null
   fleetId: number
@@ -98,12 +104,12 @@ export interface ServerWorkItemRecord {
   JobId: number
   WheelPosition: string | null
   SwapFromPosition: string | null
-  /** What its ids stand for. */
+  /** The names of the ids above. */
   WorkItemType_Display: string | null
   TyreSize_Display: string | null
   TyreBrand_Display: string | null
   TyrePattern_Display: string | null
-  /** The reason's text. */
+  /** The text of the reason, not its id. */
   TyreRemovalReason: string | null
   AdditionalTyreRemovalReasons: string | null
   OtherTyreRemovalReason: string | null
@@ -142,11 +148,11 @@ export interface ServerPhotoRecord {
   ImageContent: string
 }
 
-/** The server's ids of a job that was made on the device. */
+/** The ids that the server has given to a job that was made on the device. */
 export interface NewJobReply {
   KorvelUniqueJobId: number
   JobSeedId: number
-  /** An inspection whose audit the server has yet to be told. */
+  /** The server does not know yet to which audit the inspection belongs. */
   isUnlinked?: true
 }
 
@@ -176,14 +182,14 @@ export const LoadJobPhotos_ForJobId = endpoint<ServerPhotoRecord[], [jobId: Fiel
   { fields: jobId => ({ jobId }), take: ({ Data }: { Data: ServerPhotoRecord[] }) => listOf(Data) },
 )
 
-/** The ids as texts, to be compared with those on the device. */
+/** Gives the ids as texts, as the device stores them. */
 export const GetNumberOfJobsOnHold = endpoint<string[]>(
   '/TabletAPI/GetAllJobIDsOfPausedJobs',
   ['home', 'GetNumberOfJobsToDo'],
   { take: asTexts },
 )
 
-/** Without fleet audits and their inspections, which have lists of their own. */
+/** Fleet audits and their inspections are left out: they have lists of their own. */
 export const LoadJobsOnHold = endpoint<OnHoldJobRecord[]>(
   '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId',
   ['jobsonhold', 'LoadJobsOnHold'],
@@ -202,7 +208,7 @@ export const LoadJobsToDo = endpoint<AvailableJobRecord[]>(
   { fields: () => ({ showPaused: false }), take: listOf<AvailableJobRecord> },
 )
 
-/** Whether the server has taken it. */
+/** Gives whether the server has accepted it. */
 export const SetParentJobId = endpoint<boolean, [childJobId: Field, parentJobId: Field]>(
   '/KorvelAPI/SetParentJobId',
   ['apicommon', 'SetParentJobId'],
@@ -218,7 +224,7 @@ export const PushCancelJobUpdate = endpoint<unknown, [jobId: Field]>(
   { fields: jobId => ({ jobId }) },
 )
 
-/** Gives the device's id of each work item by the server's, as JSON in a text. */
+/** Gives a JSON text that maps the server's ids of the work items to the device's. */
 export const CompleteOrPauseJob = (parts: Call['parts']) =>
   callServer<unknown>(
     { path: '/TabletAPI/CompleteOrPauseJob', form: 'multipart', parts },
@@ -226,21 +232,20 @@ export const CompleteOrPauseJob = (parts: Call['parts']) =>
     'PushJob',
   )
 
-/** Asks without looking for a connection first. */
 export const isJobAllocated = endpoint<boolean, [jobId: Field]>(
   '/KorvelAPI/JobAllocationCheck',
   ['apicommon', 'KorvelAPI/JobAllocationCheck'],
   { fields: jobId => ({ jobId, userId: null }), take: recordOf<boolean> },
 )
 
-/** Whether the job is still the fitter's. Without a connection it is taken to be. */
+/** Tells whether the job is still the fitter's. Without a connection it says yes. */
 export async function CheckJobAllocation(jobId: Field): Promise<boolean> {
   return (await isServerThere()) ? isJobAllocated(jobId) : true
 }
 
 /**
- * An inspection belongs to its audit. The reply counts even if that could not be told. An audit that the server does not
- * know yet has a temporary id, which is no number. Either way the link is still to be told.
+ * Tells the server to which audit a new inspection belongs. Where that fails, or the audit has only a temporary id, the
+ * inspection is made all the same, and `isUnlinked` says that the link is still to be sent.
  */
 export async function linkToParent(
   reply: NewJobReply | 0,
@@ -263,7 +268,7 @@ const tell = (description: string, details: string) =>
     details: `Time Stamp = ${localDateTimeText()}| Details = ${details}`,
   })
 
-/** What the server is told of a new job, with what its kind adds. */
+/** The fields of a request for a new job, with those that only its type has. */
 export const newJobFields = (
   { jobTypeId, location, fleetId, vehicleId, startedDate, jobCompositeId }: NewJob,
   added: Fields,
@@ -290,7 +295,7 @@ const initiate = endpoint<NewJobReply | 0, [job: NewJob, transactionCount: Field
   },
 )
 
-/** Has the server create a job that was made on the device; 0 where it did not. */
+/** Has the server create a job that was made on the device. Gives 0 where it did not. */
 export async function InitiateTabletJob(job: NewJob, transactionCount: Field = null): Promise<NewJobReply | 0> {
   const told: [string, unknown][] = [
     ['Job Type ID', job.jobTypeId],

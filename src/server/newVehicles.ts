@@ -25,7 +25,7 @@ const tell = (description: string, details: string) =>
 
 const page = () => `Current page: ${session.get('currentPage')}`
 
-/** 0 where the answer names no vehicle. */
+/** Gives 0 where the answer names no vehicle. */
 function idOf(answer: string): number {
   const id = Math.trunc(Number(answer.replaceAll('"', '')))
   return id > 0 ? id : 0
@@ -54,7 +54,7 @@ const create = endpoint<number, [vehicle: NewVehicle]>(
   },
 )
 
-/** Has the server create the vehicle, and gives its id there; 0 where the server named none. */
+/** Has the server create the vehicle and gives its id there, or 0 where the server names none. */
 export async function SendNewVehicleDetails(vehicle: NewVehicle): Promise<number> {
   const { quality, time } = await CheckConnectionToServer()
   const { vrm, fleetId, fleetNumber, isTrailer, make } = vehicle

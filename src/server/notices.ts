@@ -7,7 +7,7 @@ export const AlertKorvel_QueueUploadEnd = notice('UpdateTabletQueueEndDate', 'Al
 export const AlertKorvel_DataCacheComplete = notice('NotifyDataDownloadComplete', 'AlertKorvel_DataCacheComplete')
 export const AlertKorvel_DataCacheDeclined = notice('NotifyDataDownloadDeclined', 'AlertKorvel_DataCacheDeclined')
 
-/** Whether the items held in the queue may go. */
+/** Asks whether the office wants all held items to be sent. */
 export const CheckForRemoteUploadQueueRelease = endpoint<boolean>(
   '/TabletAPI/QueueUnlockStatus',
   ['apicommon', 'CheckForRemoteUploadQueueRelease'],

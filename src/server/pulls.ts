@@ -168,14 +168,14 @@ export interface FollowUpWorkOption {
 
 type Parameter = 'syncDate' | 'lastUpdateDateTime' | 'policyCreatedOrLastUpdateDateTime'
 
-/** Since-dates are milliseconds; 0 asks for everything. */
+/** Callers give the date in milliseconds; 0 asks for everything. */
 const since = (parameter: Parameter) => ({ fields: (date: number) => ({ [parameter]: new Date(date) }) })
 const named = (location: string) => ['apicommon', location] as const
 
 const list = <Row>(path: string, location: string, form?: Pick<Call, 'token' | 'answer'>) =>
   endpoint<Row[]>(path, named(location), { ...form, take: wholeListOf<Row> })
 
-/** Whoever asks moves the date of the list on, so no value must not pass for nothing new. */
+/** The caller stores the date of the question. So an answer without a value must not pass for "nothing new". */
 const listSince = <Row>(
   path: string,
   location: string,
@@ -244,7 +244,7 @@ export const CacheDataPull_UsersCompanyDetails = endpoint<OwnCompany>(
   },
 )
 
-/** Without the user's own company. */
+/** Leaves out the user's own company. */
 export const CacheDataPull_AccessibleCompanies = endpoint<ConnectedCompany[]>(
   '/KorvelAPI/GetAllConnectedCompanyDetails',
   named('CacheDataPull_AccessibleCompanies'),

@@ -41,7 +41,7 @@ export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(
   { take: wholeListOf<VehicleCheckQuestion> },
 )
 
-/** True when the server took the answers. */
+/** Gives whether the server has accepted the answers. */
 export const PostVehicleCheckAnswers = (answers: readonly VehicleCheckAnswerUpload[]) =>
   callServer<boolean>(
     { path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } },

@@ -13,10 +13,10 @@ export interface StatusUpdateRecord {
   eta?: Field
   reasonId?: Field
   rejectionTypeId?: Field
-  /** The same, as a queued change calls it. */
+  /** Another name for it, which queued updates use. */
   rejectionid?: Field
   appVersion?: string | null
-  /** For the log alone. */
+  /** Only the log uses it. */
   transactionCount?: number | null
 }
 
@@ -69,7 +69,7 @@ export async function PushStatusUpdate(update: StatusUpdateRecord) {
   })
 }
 
-/** Confirms that jobs have reached the device. */
+/** Tells the server which jobs have reached the device. */
 export const BatchStatusUpdate_RecievedByTablet = (recievedJobIds: readonly (number | string)[]) =>
   callServer<unknown>(
     {

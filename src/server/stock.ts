@@ -5,7 +5,7 @@ import { endpoint, listOf, numberOf, recordOf, wholeListOf, type Names } from '.
 import type { CallFailed } from './failures'
 import type { Call, Field } from './transport'
 
-/** One item in a container of the warehouse. */
+/** An item in a container of the warehouse. A van is a container too. */
 export interface WarehouseItem {
   ItemId: number
   UniqueId: number
@@ -13,14 +13,14 @@ export interface WarehouseItem {
   StockCode: string | null
   StockLongDescription: string | null
   Barcode: string | null
-  /** Of a casing. */
+  /** Only casings have it. */
   BarcodeId?: string | number | null
   Serial?: string | null
   IsCasing?: boolean
   Customer?: { CustomerFleetId: number | null; LedgerFleetId: number | null } | null
-  /** "T" a tyre, "W" a wheel. */
+  /** "T" for a tyre, "W" for a wheel. */
   StockType: string | null
-  /** The product link; 0 is none. */
+  /** The id of the product in the catalogue, or 0. */
   OtcReference: number | null
   /** Brand, pattern and size ids, load index, speed rating, remould and obsolete. */
   TyreLink?: {
@@ -32,7 +32,7 @@ export interface WarehouseItem {
     r?: boolean | null
     o?: boolean | null
   } | null
-  /** The job that the item is held for; 0 is none. */
+  /** The job that the item is reserved for, or 0. */
   VantroID?: number | null
   WheelPosition?: string | null
 }
@@ -70,7 +70,10 @@ const login = endpoint<VanLogin, [vanVrm: string]>('/LiveStockAPI/LiveStockLogin
   take: recordOf<VanLogin>,
 })
 
-/** Signs the van in to the warehouse. The device keeps who it is there; its registration it keeps once it has the van's stock. */
+/**
+ * Signs the van in to the warehouse and stores its ids there. Its registration is stored later, once the device has its
+ * stock.
+ */
 export async function LiveStockLogin(registration: string) {
   const van = await login(registration)
   device.set('employeeRef', van.Employee ?? '')
@@ -87,7 +90,7 @@ const logout = endpoint<unknown, [vanVrm: string | null]>(
   },
 )
 
-/** Signs the van out of the warehouse. Who it is there stays on the device. */
+/** Signs the van out of the warehouse. The device keeps its ids, since movements can still wait for upload. */
 export async function WmsLogout() {
   const registration = device.get('currentVehicleReg')
   await logout(registration)
@@ -109,18 +112,21 @@ const list = <Row>(path: string, location: string | null, form?: Pick<Call, 'ans
     take: wholeListOf<Row>,
   })
 
-/** Of the van's depot. */
+/** Gives what is in a container of the van's own depot. */
 export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: string]>(
   '/LiveStockAPI/GetAllItemsByContainer',
   named('GetAllItemsByContainer'),
   {
     fields: containerName => ({ depotId: wholeNumber(device.get('depotId')), containerName }),
-    // What was stored of another van must not pass for this one's.
+    // Without a value the call fails. An empty list would delete the van's stock on the device.
     take: (items: WarehouseItem[] | null) => listOf(recordOf(items)),
   },
 )
 
-/** The warehouse's counter of the van's movements. No value is no count: a movement marked 0 would pass for one long played. */
+/**
+ * Gives how many movements of the van the warehouse has counted. No value is a failure, not 0: a movement sent with 0
+ * would count as an old one.
+ */
 export const GetVehicleTransactionCount = endpoint<number>(
   '/LiveStockAPI/GetVehicleTransactionCount',
   named('GetVehicleTransactionCount'),
@@ -137,12 +143,12 @@ const itemsOf = (path: string) =>
     take: wholeListOf<WarehouseItem>,
   })
 
-/** What a depot's container has to give. */
+/** Gives what is free in a container of a depot. */
 export const GetItemsByContainer = itemsOf('GetItemsByContainer')
-/** All in it, held for a job or not. */
+/** Also gives what is reserved for jobs. */
 export const GetAllItemsByContainerAndDepot = itemsOf('GetAllItemsByContainer')
 
-/** The warehouse's yes or no, as JSON or as a text. */
+/** The warehouse answers some questions in JSON and some as plain text. */
 function yesOrNo(answer: boolean | string | null): boolean {
   const said = String(answer).toLowerCase()
   if (said !== 'true' && said !== 'false') throw new Error('Neither yes nor no')
@@ -155,7 +161,7 @@ export const CheckContainerExists = endpoint<boolean, [containerName: string, de
   { fields: (containerName, depotId) => ({ depotId, containerName }), take: yesOrNo },
 )
 
-/** Whether the warehouse has heard that the job was accepted: only then does it take stock for it. */
+/** Tells whether the warehouse knows that the job was accepted. Only then does it accept stock for the job. */
 export const IsWmsAcceptanceSet = endpoint<boolean, [jobId: string]>(
   '/LiveStockAPI/IsWmsAcceptanceSet',
   named('IsWmsAcceptanceSet'),
@@ -168,7 +174,7 @@ export const GetOstivCustomerDetails = list<WarehouseCustomer>('GetAllCustomers'
 
 const casingDestinations = list<number>('GetCasingDestinationIds', 'GetWmsCasingDestinations', marked)
 
-/** The destinations for which the warehouse makes a casing of a removed tyre. */
+/** Gives the destinations for which the warehouse makes a casing of a removed tyre. */
 export async function GetWmsCasingDestinations(): Promise<number[]> {
   await logInfo({
     file: 'apicommon',
@@ -185,12 +191,12 @@ export interface StockDepot {
   BranchName: string | null
 }
 
-/** Stock that a job needs, to be picked onto the van. */
+/** Stock that waits at a depot for a job, to be loaded onto the van. */
 export interface StockRequest {
   RequestId: number
   /** The job. */
   VantroID: number | null
-  /** The container that holds it; without one it can't be picked. */
+  /** The container that holds it. Without one it can't be loaded. */
   Origin: string | null
   StockCode: string | null
   StockLongDescription: string | null
@@ -198,28 +204,28 @@ export interface StockRequest {
   Quantity: number | null
 }
 
-/** Where stock waits that was asked for a job. */
+/** Gives the depots where stock waits for a job. */
 export const GetJobStockDepots = endpoint<StockDepot[], [jobId: string, names: Names]>(
   '/LiveStockAPI/GetInvoiceRequestDepots',
   (_, names) => names,
   { fields: jobId => ({ jobId }), take: listOf<StockDepot> },
 )
 
-/** The same for a job that is not accepted yet. */
+/** Does the same for a job that is not accepted yet. */
 export const GetInvoiceDepots = endpoint<StockDepot[], [jobId: string]>(
   '/LiveStockAPI/GetInvoiceDepots',
   named('GetInvoiceDepot'),
   { fields: jobId => ({ jobId }), take: listOf<StockDepot> },
 )
 
-/** All that waits at a depot for the van, whatever the job. */
+/** Gives all that waits at a depot for the van, for whichever job. */
 export const GetRequests = endpoint<StockRequest[], [wmsVehicleId: Field, depotId: Field, names: Names]>(
   '/LiveStockAPI/GetRequestsByVehicle',
   (_, __, names) => names,
   { fields: (vehicleId, depotId) => ({ depotId, vehicleId }), take: listOf<StockRequest> },
 )
 
-/** What the warehouse says of a refusal, to be shown, or that it gave no answer that can be read. */
+/** Gives the warehouse's reason for a refusal, for the fitter to read. */
 export function stockFailureText({
   unanswered,
   said,

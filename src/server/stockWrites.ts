@@ -6,9 +6,12 @@ import { CallFailed } from './failures'
 import { GetVehicleTransactionCount, type WarehouseItem } from './stock'
 import { callServer, type Call, type Fields } from './transport'
 
-/** What the warehouse is told goes with its own count of what it has heard of the van; it refuses (409) what has another one. */
+/**
+ * The warehouse counts the movements of each van, and each write must name that count: the warehouse refuses any other
+ * with a 409.
+ */
 export class WriteFailed extends CallFailed {
-  /** `count` is what the write went out with; null where the warehouse gave none, and nothing was sent. */
+  /** `count` is the one that was sent. It is null where the warehouse gave none, and then nothing was sent. */
   constructor(
     failed: CallFailed,
     readonly count: number | null,
@@ -25,7 +28,10 @@ const failedWith =
 
 let last: Promise<unknown> = Promise.resolve()
 
-/** Reads the count and sends with it, one after the other for the whole app: no two writes go out with the same count. */
+/**
+ * Asks for the count and sends with it. All writes of the app take turns here, so that no two are sent with the same
+ * count.
+ */
 export function withTransactionCount<Answer>(send: (count: number) => Promise<Answer>): Promise<Answer> {
   const turn = last.then(async () => {
     const count = await GetVehicleTransactionCount().catch(failedWith(null))
@@ -35,7 +41,7 @@ export function withTransactionCount<Answer>(send: (count: number) => Promise<An
   return turn
 }
 
-/** Another device of the van can move the count between its read and the write. */
+/** Tries again after a 409: another device of the same van can have changed the count in between. */
 export async function sendAgainOnConflict<Answer>(send: () => Promise<Answer>): Promise<Answer> {
   try {
     return await send()
@@ -46,11 +52,14 @@ export async function sendAgainOnConflict<Answer>(send: () => Promise<Answer>): 
 }
 
 let taken = 0
-/** How many writes the warehouse has taken. What it said of the van's stock before the last one is old. */
+/**
+ * How many writes the warehouse has accepted. A list of the van's stock that was asked for before the last of them is
+ * out of date.
+ */
 export const writesTaken = () => taken
 
 interface Write<Answer> extends Pick<Call, 'tokenIn' | 'answer'> {
-  /** The name that the log knows it by, where it is not the endpoint's. */
+  /** Where the log files its failures, if not under the endpoint's name. */
   location?: string
   take?: (answer: never) => Answer
 }
@@ -74,7 +83,7 @@ const write =
     })
 
 const newItemId = (answer: number | string | null): number => recordOf(numberOf(answer))
-/** Where the warehouse makes none, it says nothing at all. */
+/** Where the warehouse makes no casing, its answer is empty. */
 const casingOrNone = (answer: string) => (answer.trim() ? (JSON.parse(answer) as WarehouseItem | null) : null)
 
 export const MoveItem = write('MoveItem')
@@ -96,7 +105,7 @@ const complete = write('CompleteInvoice', { answer: 'marked' })
 const accept = write('AcceptInvoice', { answer: 'marked', tokenIn: 'Token' })
 const reject = write('RejectLiveStockInvoice', { location: 'RejectInvoice', answer: 'marked', tokenIn: 'Token' })
 
-/** Audits and their inspections have no stock. Where none is in use there is nobody to tell, and that is no failure. */
+/** Audits and their inspections have no invoice, so for them there is nothing to tell the warehouse. */
 const hasInvoice = (jobType: string | number | null) =>
   usesLiveStock(companySettings()) &&
   Number(jobType) !== JobType.FleetAudit &&

@@ -5,34 +5,36 @@ export type Field = string | number | boolean | Date | null | undefined
 export type Fields = Record<string, Field>
 
 export interface Call {
-  /** Behind the base address. */
+  /** It follows the server's address. */
   path: string
-  /** `query` is a GET; the others post. `address` is a JSON body with the token in the address. */
+  /** `query` makes a GET, all others a POST. `address` sends a JSON body with the token in the address. */
   form?: 'query' | 'form' | 'json' | 'address' | 'multipart'
-  /** The session's token unless the caller has one; null where none is sent. */
+  /** The session's token where it is left out. Null sends none. */
   token?: string | null
-  /** Where a form has it, if not in its field `token`. */
+  /** Where a form has the token, if not in its field `token`. */
   tokenIn?: 'address' | 'Token'
   fields?: Fields
-  /** What `json` and `address` send, and the parts of `multipart`. */
+  /** For `json` and `address`; `multipart` has `parts`. */
   body?: unknown
   parts?: readonly (readonly [string, string | Blob])[]
-  /** `marked` reads JSON where the answer says that it is. */
+  /** `marked` reads JSON only where the answer says that it is JSON. */
   answer?: 'json' | 'text' | 'marked'
-  /** What is handed on of the answer. An answer that it can't read is a failure. */
+  /** Turns the answer into what the caller gets. Where it throws, the call has failed. */
   take?: (answer: never) => unknown
   timeout?: number
-  /** Told of a failure before the common handling. */
+  /** Called with a failure before the common handling of failures. */
   failed?: (failure: CallFailed) => Promise<unknown>
 }
 
-/** No caller sets a limit but the connection check. What is being sent can take long, a silent server is given up sooner. */
+/**
+ * After so many milliseconds without a sign of life a call is given up. Photos can take long to send on a slow network.
+ */
 const patience = { sending: 15 * 60_000, silence: 60_000 }
 
-/** From a heartbeat without an answer to the next answer. */
+/** `lasts` is true from a check of the connection that had no answer until the server answers anything. */
 export const silence = { lasts: false }
 
-/** Ends the call when nothing has come for so long; a whole limit is not put off by what comes. */
+/** Gives the call up when nothing has come for too long. A `timeout` of the caller limits the whole call instead. */
 function watch(call: Call) {
   const control = new AbortController()
   const small = call.form === undefined || call.form === 'query' || call.form === 'form'
@@ -107,17 +109,17 @@ function requestOf({
   }
 }
 
-/** Resolves to what the server answered, or rejects with `CallFailed`, or with `NoList` for a list without a value. */
+/** Gives the server's answer. It rejects with `CallFailed`, or with `NoList` where the value of a list is missing. */
 export async function send<T>(call: Call): Promise<T> {
   const failure: FailedRequest = { kind: 'error', status: 0, statusText: '', responseText: '' }
   const [address, init] = requestOf(call)
   const { signal, heard, end } = watch(call)
   try {
-    // Some of the GETs change something, and what was kept of an earlier answer says nothing of now.
-    // What is posted, a password too, goes to this server alone.
+    // No answer may come from a cache, since some of the GETs change something on the server. A POST follows no
+    // redirect: it could take a password to another server.
     const redirect = init.method === 'POST' ? 'error' : 'follow'
     const response = await fetch(address, { ...init, cache: 'no-store', redirect, signal })
-    // An answer that breaks off is none.
+    // An answer that breaks off counts as none, so the status is only set once all of it is there.
     failure.responseText = await textOfAnswer(response, heard)
     silence.lasts = false
     Object.assign(failure, { status: response.status, statusText: response.statusText })
@@ -138,8 +140,8 @@ export async function send<T>(call: Call): Promise<T> {
 }
 
 /**
- * The same with the common handling: a failure is logged under these names, and a 401 signs out. What still asks after the fitter
- * has signed out ends without a word.
+ * Does the same and handles failures: they are logged under these names, and a 401 signs the fitter out. A call after
+ * he has signed out is not sent.
  */
 export async function callServer<T>(call: Call, file: string, location: string): Promise<T> {
   const token = session.get('sessiontoken')

@@ -4,10 +4,10 @@ import { chunkOf, endpoint } from './endpoint'
 import { callServer, type Call, type Field } from './transport'
 
 export interface KorvelVehicleRecord {
-  /** 0 where the server has no such vehicle. */
+  /** Is 0 where the server has no such vehicle. */
   vehicleId: number
   vrm: string | null
-  /** The registration's name in some answers. */
+  /** Some answers have the registration here. */
   vehicleVRM?: string | null
   make: string | null
   fleetId: number | null
@@ -90,7 +90,7 @@ export const CheckIfVehicleExists_ByRegOrFleetNumber = endpoint<
   fields: (regOrFleetNumber, fleetId) => ({ vehicleVrmOrFleetNumber: decodeText(regOrFleetNumber), fleetId }),
 })
 
-/** All axles of a vehicle. */
+/** Sends all axles of a vehicle. */
 export const UpdateListOfAxleDetails = (parts: Call['parts']) =>
   callServer<unknown>(
     { path: '/TabletAPI/UpdateListOfAxleDetails', form: 'multipart', parts },
@@ -110,7 +110,7 @@ export const ChangeVehicleOnKorvel = endpoint<unknown, [jobId: Field, vehicleId:
   { fields: (jobId, vehicleId) => ({ jobId, vehicleId }) },
 )
 
-/** Has the server create the vehicle of a completed job that reached it without one. */
+/** Has the server find or create the vehicle of a completed job that it has without one. */
 export const FixVehicleOnKorvel = endpoint<
   KorvelVehicleRecord,
   [jobId: Field, vrm: string, fleetId: Field, wheelPositions: string]
@@ -125,7 +125,7 @@ const vehicleChunk = endpoint<VehicleChunkRecord[], [lastVehicleId: number]>(
   { form: 'form', fields: lastVehicleId => ({ chunkSize: 10_000, lastVehicleId }), take: chunkOf<VehicleChunkRecord> },
 )
 
-/** Every vehicle of the user. Only an empty chunk is the last. */
+/** Gives all vehicles that the user may see. They come in chunks, and the last one is empty. */
 export async function CacheChunkDataPull_Vehicles(label: string): Promise<VehicleChunkRecord[]> {
   const vehicles: VehicleChunkRecord[] = []
   for (;;) {
