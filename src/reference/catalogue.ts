@@ -53,7 +53,9 @@ export const UpdateCache_TyrePatternData = datedWriter({
   indexes: [CreateIndex_PatternCombinedName],
 })
 
-/** -1 where the device does not hold it, an empty text where there is no id. */
+/**
+ * Gives the operation that finds a name by its id: -1 where the device does not know the id, an empty text without one.
+ */
 const nameReader =
   (
     table: 'cache_tyrebranddata' | 'cache_tyrepatterndata' | 'cache_tyresizedata',
@@ -90,7 +92,6 @@ export const GetTyreSize_ForSizeId = nameReader(
   'size description for size',
 )
 
-/** The rows, or null. */
 export const GetBrandByBrandId = (brandId: Id, on: Queries = database) =>
   oneDecoded(
     on.selectFrom('cache_tyrebranddata').selectAll().where('id', '=', wholeNumber(brandId)),
@@ -109,7 +110,7 @@ export const GetPatternByPatternId = (patternId: Id, on: Queries = database) =>
     timedFailure('GetPatternByPatternId', 'Failed to get pattern data'),
   )
 
-/** Whether the brand is sold in the size. */
+/** Tells whether the brand is sold in this size. */
 export async function CheckSizeExistsForBrand(brandId: Id, sizeId: Id, on: Queries = database): Promise<boolean> {
   const size = wholeNumber(sizeId)
   if (!size) return false

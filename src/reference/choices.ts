@@ -16,7 +16,7 @@ import type {
   WorkPriority,
 } from '@/server/pulls'
 
-// Short lists of the server that the fitter picks from, each replaced whole.
+// Short lists of the server from which the fitter picks. Each download replaces the whole list.
 
 export const CacheSiteConditions = wholeWriter({
   location: 'CacheSiteConditions',
@@ -94,7 +94,7 @@ export const UpdateCache_RejectionReasons = wholeWriter({
   ],
 })
 
-/** In the order of the server. */
+/** Gives the operation that reads a list in the server's order. */
 const listReader =
   <Column extends string>(table: TableName, column: Column, failure: Failure) =>
   (on: Queries = database) =>
@@ -139,7 +139,7 @@ export const GetFollowUpWorkOptions = listReader(
   timedFailure('GetFollowUpWork', 'Failed to get followup work options'),
 )
 
-/** The row, or null where there is none or no id. The upload sends its text as stored. */
+/** Gives the operation that finds a row by its id. Its text stays encoded, since only the upload uses it. */
 const rowReader =
   <Column extends string>(table: TableName, column: Column, failure: (key: Id) => Failure) =>
   async (key: Id, on: Queries = database) => {
@@ -165,7 +165,7 @@ const followUpWork = rowReader('cache_followupworkoptions', 'followUpWork', () =
   timedFailure('GetTabletFollowUpWorkOptionById', 'Failed to get followup work options'),
 )
 
-/** The text alone. */
+/** Gives only the text. */
 export const GetTabletFollowUpWorkOptionById = async (key: Id, on: Queries = database) =>
   (await followUpWork(key, on))?.followUpWork ?? null
 
@@ -189,7 +189,7 @@ export const GetTabletRejectionReasons = (language: Language = '', on: Queries =
     failure('GetTabletRejectionReasons', 'Failed to get rejection reasons', 202),
   )
 
-/** Whether a comment may, and then must, go with the reason; null for an unknown one. */
+/** Tells whether the reason takes a comment, which it then needs. Null for an unknown reason. */
 export async function GetRejectionReasonAllowCommentsFlagById(
   rejectionReasonId: Id,
   on: Queries = database,

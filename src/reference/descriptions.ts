@@ -16,7 +16,7 @@ import {
   type WorkItemType,
 } from '@/server/pulls'
 
-/** What follows `description` in the names of columns and fields. */
+/** The columns and fields with a translated description end with these. */
 const suffixes = { german: '_de', spanish: '_es', french: '_fr', swedish: '_se', italian: '_it' } as const
 export type Suffix = (typeof suffixes)[keyof typeof suffixes] | ''
 
@@ -25,13 +25,16 @@ export async function chosenSuffix(on: Queries = database): Promise<Suffix> {
   return language !== null && Object.hasOwn(suffixes, language) ? suffixes[language as keyof typeof suffixes] : ''
 }
 
-/** What the chosen language lacks has the server's own name. The French texts alone are stored without apostrophes. */
+/**
+ * Falls back to the plain description where the language has none. Only the French texts are stored with encoded
+ * apostrophes.
+ */
 function describe(record: Described, suffix: Suffix) {
   const text = orEmpty(record[`Description${suffix}`]) || orEmpty(record.Description)
   return suffix === '_fr' ? text.replaceAll("'", '%27') : text
 }
 
-/** In every language, a line each. */
+/** Gives the names in all languages, one to a line. */
 const namesOf = (record: Described) =>
   encodeText(
     (['', ...Object.values(suffixes)] as const).map(suffix => orEmpty(record[`Description${suffix}`])).join('\n'),
@@ -46,7 +49,7 @@ interface DescribedList<Name extends DescribedTable, Record> extends Omit<List<N
   row: (record: Record, description: string) => (string | number | null)[]
 }
 
-/** Pulls the whole list and writes it, in the chosen language, over the stored rows. */
+/** Gives the operation that downloads a whole list and stores it in the chosen language. */
 const describedWriter =
   <Name extends DescribedTable, Record extends Described>({
     table,
@@ -95,7 +98,7 @@ export const UpdateCache_CasingDestinations = describedWriter({
   row: (destination: CasingDestination, description) => [id(destination.CasingDestinationId), description],
 })
 
-/** All of them by their ids. */
+/** Gives all types by their ids. */
 export async function GetWorkItemTypes(on: Queries = database) {
   const types = await allDecoded(
     on.selectFrom('cache_workitemtypes').selectAll(),
@@ -115,7 +118,7 @@ export async function GetWorkItemTypeDescription_ForWorkItemTypeID(
   return row ? (row.description ?? '') : 'Not Found'
 }
 
-/** 1 work at a wheel position, 2 goods, 3 services; -1 for an unknown type. */
+/** Gives a `WorkClass`, or -1 for an unknown type. */
 export async function GetWorkItemTypeClassification_ForWorkItemTypeID(
   workItemType: Id,
   on: Queries = database,
@@ -139,7 +142,7 @@ export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: 
   return row?.description ?? ''
 }
 
-/** The server names a reason by its text, in the language in which it was given. */
+/** The server names a reason by its text, in whichever language it was entered. */
 export async function GetTyreRemovalReasonId_ForDescription(
   description: string | null | undefined,
   on: Queries = database,
@@ -150,7 +153,7 @@ export async function GetTyreRemovalReasonId_ForDescription(
     on.selectFrom('cache_tyreremovalreasons').selectAll(),
     failure('GetTyreRemovalReasonId_ForDescription', 'Failed to determine Id of tyre removal reason', 203),
   )
-  // Another language can have the same word for another reason.
+  // The chosen language comes first: another one can have the same word for a different reason.
   const reason =
     reasons.find(reason => reason.description === wanted) ??
     reasons.find(({ names }) => names?.split('\n').includes(wanted))

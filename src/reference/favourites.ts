@@ -5,7 +5,7 @@ import { allDecoded, raw, run } from '@/database/query'
 import { clearTable, storeRows } from '@/database/rows'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
 
-/** Replaces the list by what the catalogue holds of the company's favourites. A failed pull leaves it. */
+/** Replaces the list by those of the company's favourites that the catalogue has. */
 async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
   const [table, catalogue, columns, source] =
     kind === 'brands'
@@ -52,7 +52,7 @@ const GetAllCommonSizes = () =>
     timedFailure('GetAllCommonSizes', 'Failed to get common sizes'),
   )
 
-/** What the drop-downs offer before anything is searched; null for a list that can't be read. */
+/** Gives what the drop-downs offer before the fitter types. A list that can't be read is null. */
 export async function GetCommonTyreDropdownValues() {
   const brands = await GetAllCommonBrands().catch(() => null)
   return { sizes: await GetAllCommonSizes().catch(() => null), brands }

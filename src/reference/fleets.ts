@@ -18,7 +18,7 @@ const names = (name: string, code: string | null) => ({
   fullname: code ? `${words(name)} [${words(code)}]` : words(name),
 })
 
-/** A job that has been sent, or that has no status yet, does not keep its fleet. */
+/** Jobs that still need their fleet: all but those that were sent or have no status yet. */
 const keepsFleet = sql<boolean>`status not in (12, '12')`
 
 export const UpdateCachedFleets = datedWriter({
@@ -73,7 +73,7 @@ const DeleteFleetById = (fleetId: number) =>
     failure('DeleteFleetById', `Unable to delete fleet records for fleet ID ${fleetId}`, 201),
   )
 
-/** Whether a fleet was kept because a job on the device uses it. */
+/** Gives whether a fleet was kept because a job on the device needs it. */
 export async function DeleteDeactivatedFleets(fleetIds: readonly number[]): Promise<boolean> {
   let kept = false
   for (const [place, fleetId] of fleetIds.entries()) {
@@ -84,7 +84,7 @@ export async function DeleteDeactivatedFleets(fleetIds: readonly number[]): Prom
   return kept
 }
 
-/** A fleet that had to be kept is looked at again the next time. */
+/** Where a fleet had to be kept, the date stays, so that the next time asks for it again. */
 export async function RemoveDeactivatedFleets() {
   const asked = Date.now()
   const fleetIds = await GetDeactivatedFleets(await UpdateCache_GetLastDeletedDate('cache_fleetdata'))
@@ -93,7 +93,7 @@ export async function RemoveDeactivatedFleets() {
 
 const fleet = (fleetId: Id, on: Queries) => on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))
 
-/** "Unknown" without an id, an empty text where the device does not hold the fleet. */
+/** Gives "Unknown" without an id, and an empty text where the device does not know the fleet. */
 export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = database): Promise<string> {
   if (fleetId === null || fleetId === undefined) return 'Unknown'
   const row = await oneDecoded(fleet(fleetId, on).select('fullname'), {
@@ -105,7 +105,7 @@ export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = databas
   return row?.fullname ?? ''
 }
 
-/** Adds to each vehicle its fleet's names. */
+/** Adds the names of its fleet to each vehicle. */
 export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { fleetid: Id }>(
   vehicles: Vehicle[],
   on: Queries = database,
@@ -166,7 +166,7 @@ export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promis
   return row?.isOnStop === 'true'
 }
 
-/** No value means allowed: a fleet stored by an older version has none. */
+/** No value means yes: an older version of the app has stored fleets without one. */
 export async function AllowFollowUpWorkForFleet(fleetId: Id, on: Queries = database): Promise<boolean> {
   const row = await one(
     fleet(fleetId, on).select('allowFollowupWork'),
@@ -217,7 +217,7 @@ async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
   )
 }
 
-/** Fetches the fleet where the device does not hold it. It asks the server, so it has no place in a transaction. */
+/** Fetches the fleet if the device does not have it. Don't call it in a transaction, since it can ask the server. */
 export async function CheckIfFleetExists(fleetId: Id) {
   const number = wholeNumber(fleetId)
   if (!number) return

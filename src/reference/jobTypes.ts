@@ -17,7 +17,7 @@ const columns = [
   'description_it',
 ] as const
 
-/** The server names its types in English alone. */
+/** The server has the names only in English. */
 const translations: Record<number, readonly string[]> = {
   0: ['Unbekannt', 'Desconocido', 'Inconnu', 'Okänd', 'Sconosciuto'],
   1: ['Panne', 'Avería', 'Panne', 'Haveri', 'Guasto/panne'],
@@ -37,7 +37,7 @@ const untranslated = Array(5).fill('') as string[]
 
 const rowOf = (type: number, description: string) => [type, description, ...(translations[type] ?? untranslated)]
 
-/** A type that the server no longer sends stays. */
+/** Types that the server no longer sends stay. */
 export async function CacheJobTypes() {
   const types = (await CacheDataPull_JobTypes()).filter(({ JobTypeId }) => JobTypeId !== 0)
   const rows = rowsOf(types, ({ JobTypeId, Description }) => rowOf(id(JobTypeId), asSent(Description)), 'CacheJobTypes')
@@ -49,11 +49,11 @@ export async function CacheJobTypes() {
 
 const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
 
-/** A type without a name in the chosen language shows the server's own. */
+/** Falls back to the server's name where the language has none. */
 const nameOf = (type: { [Column in `description${Suffix}`]: string | null }, suffix: Suffix) =>
   orEmpty(type[`description${suffix}`]) || orEmpty(type.description)
 
-/** The names of all job types by their ids. */
+/** Gives the names of all job types by their ids. */
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
   const types = await allDecoded(
     jobTypes(on),

@@ -47,7 +47,7 @@ const writeLocations = wholeWriter({
   ],
 })
 
-/** Fetches the places that the user may reach and puts them in place of the stored ones. */
+/** Downloads the locations that the user may see, and replaces the stored ones. */
 export const StoreLocations = async () => writeLocations(await CacheDataPull_AccessibleLocations())
 
 const writeCompanies = wholeWriter({
@@ -57,7 +57,7 @@ const writeCompanies = wholeWriter({
   row: ([company, name]: readonly [number, string]) => [id(company), words(name)],
 })
 
-/** The user's own company, then those connected to it. */
+/** Stores the user's own company first, and then those connected to it. */
 export async function StoreCompanyDetails() {
   const { CompanyId, CompanyName } = await CacheDataPull_UsersCompanyDetails()
   const connected = await CacheDataPull_AccessibleCompanies()

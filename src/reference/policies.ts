@@ -105,7 +105,7 @@ export const DeletePolicyFleetLinks = (linkIds: readonly number[]) =>
 
 export const cachingPolicies = 'Caching policy details...'
 
-/** A chunk at a time, each with the ids above the last one's. */
+/** Downloads policies in chunks. Each asks for the ids above the last one of the chunk before. */
 async function cachePolicies(pull: typeof CacheDataPull_CreatedPolicyDetails, since: number) {
   let count = 0
   let last = 0
@@ -125,7 +125,7 @@ export async function PolicyDetailsInitialInstall() {
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
 }
 
-/** Those created since the last time, then those changed. */
+/** Downloads the policies that are new since the last time, and then those that have changed. */
 export async function Update_PolicyDetails() {
   const asked = Date.now()
   const since = await UpdateCache_GetLastUpdatedDate('cache_policydetails')
@@ -134,7 +134,10 @@ export async function Update_PolicyDetails() {
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policydetails')
 }
 
-/** All links, in place of what an earlier attempt has stored; none that was withdrawn before is asked for later. */
+/**
+ * Downloads all links, and deletes first what an earlier attempt has stored. From now on the device only asks which
+ * links were withdrawn later than this.
+ */
 export async function PolicyFleetLinksInitialInstall() {
   const asked = Date.now()
   const links = await CacheDataPull_PolicyFleetLinks(0)
@@ -164,7 +167,7 @@ export async function RemoveDeactivatedPolicyFleetLinks() {
 
 const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as const
 
-/** Those linked to the fleet, or null. */
+/** Gives the policies linked to the fleet, or null. */
 export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries = database) =>
   orNull(
     await allDecoded(
@@ -177,7 +180,7 @@ export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries 
     ),
   )
 
-/** Those of every fleet of the company. */
+/** Gives the policies that hold for all fleets of the company, or null. */
 export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id, on: Queries = database) =>
   allDecoded(
     on

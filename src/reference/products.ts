@@ -7,7 +7,7 @@ import { asSent, id, rowsOf } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetOtcTyreLinks, type TyreProduct } from '@/server/pulls'
 
-/** Writes the products over the stored ones, without a date. */
+/** Stores the products. The date of the list is the caller's affair. */
 export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {
   if (!links.length) return
   const rows = rowsOf(
@@ -43,14 +43,17 @@ export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {
   })
 }
 
-/** Fetches the products changed since then; 0 asks for all. Those that the server stops sending stay. */
+/**
+ * Downloads the products that have changed since the date; 0 asks for all. Products that the server no longer sends
+ * stay.
+ */
 export async function DownloadProductLinks(since: number) {
   const asked = Date.now()
   await UpdateCache_OtcTyreLinks(await GetOtcTyreLinks(since))
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_otclinks')
 }
 
-/** What the fitter has chosen so far. Null leaves a field open. */
+/** What the fitter has chosen of a tyre so far. Null means nothing yet. */
 export interface Tyre {
   brandId: Id
   sizeId: Id
@@ -61,7 +64,7 @@ export interface Tyre {
 
 const unknown = (value: Id) => value === null || value === undefined || String(value) === '-1'
 
-/** A product without the value holds the empty text. */
+/** Products store an empty text for "none". */
 const indexText = (value: Id) => (String(value) === 'NONE' || String(value) === '-2' ? '' : String(value))
 
 function linksOf({ brandId, sizeId }: Tyre, on: Queries) {
@@ -89,7 +92,7 @@ export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promi
   )
 }
 
-/** "true" for a remould, "false" for a new tyre. */
+/** Gives "true" for remoulds and "false" for new tyres, as far as the catalogue has either. */
 export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promise<string[]> {
   let links = linksOf(tyre, on).select('isRemould as value')
   const pattern = wholeNumber(tyre.patternId)
@@ -99,7 +102,7 @@ export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promi
   return (await all(links, failure('GetNewOrRemould', 'Unable to get is remould', 201))).map(({ value }) => value ?? '')
 }
 
-/** True or false, as a flag or its text; null while nothing is chosen, which no product matches. */
+/** A flag or its text. Null means that nothing is chosen yet, which matches no product. */
 type Choice = boolean | string | null
 
 const exactly = ({ brandId, sizeId, patternId, loadIndex, speedRating }: Tyre, isRemould: Choice, on: Queries) =>
@@ -112,7 +115,7 @@ const exactly = ({ brandId, sizeId, patternId, loadIndex, speedRating }: Tyre, i
     .where('speedRating', '=', String(speedRating))
     .where('isRemould', '=', String(isRemould))
 
-/** Only when every product of these values is. */
+/** True only if all products with these values are obsolete. */
 export async function IsProductObsolete(tyre: Tyre, isRemould: Choice, on: Queries = database): Promise<boolean> {
   const { brandId, patternId, loadIndex, speedRating } = tyre
   const chosen = (key: Id) => (wholeNumber(key) ?? 0) > 0

@@ -34,7 +34,7 @@ export const CacheRiskAssessmentQuestions = wholeWriter({
   ],
 })
 
-/** Both lists or neither: questions without their job types would let work start without the form. */
+/** Stores both lists or neither: without the job types of its questions, work would start without the form. */
 export async function DownloadRiskAssessmentQuestions() {
   const questions = await GetRiskAssessmentQuestions()
   const jobTypes = await GetRiskAssessmentQuestionJobTypes()
@@ -50,7 +50,7 @@ const questionsOf = (jobTypeId: number, on: Queries) =>
     .innerJoin('cache_riskassessmentquestionjobtypes as link', 'link.questionId', 'question.questionId')
     .where('link.jobType', '=', jobTypeId)
 
-/** Whether a job of this type starts with the form. */
+/** Tells whether a job of this type begins with the risk assessment. */
 export async function RiskAssessmentQuestionsExist(jobTypeId: number, on: Queries = database): Promise<boolean> {
   const question = await one(
     questionsOf(jobTypeId, on).select('question.questionId').limit(1),
@@ -82,7 +82,7 @@ const childrenOf = (parents: readonly (number | null)[], on: Queries) =>
 export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number, on: Queries = database) =>
   childrenOf([questionId], on)
 
-/** Each parent with the questions that a yes to it brings. */
+/** Adds to each question those that follow when it is answered with yes. */
 export async function PopulateRiskAssessmentChildQuestions<Parent extends { questionId: number | null }>(
   parents: readonly Parent[],
   on: Queries = database,
@@ -100,7 +100,7 @@ export async function PopulateRiskAssessmentChildQuestions<Parent extends { ques
 }
 
 export interface Answer {
-  /** Set on an answer that is stored again. */
+  /** Only an answer that replaces a stored one has it. */
   answerId?: number | null
   questionId: number
   questionType: 1 | 2
@@ -113,7 +113,7 @@ export interface Answer {
 
 const choice = (value?: boolean | null) => (value === null || value === undefined ? null : flagOf(value))
 
-/** All of the form or nothing, so that saving again doubles no answer. */
+/** Stores all answers or none, so that a second attempt stores none twice. */
 export const InsertAnswers = (answers: readonly Answer[], on: Queries = database) =>
   transaction(async tx => {
     for (const answer of answers) {
@@ -136,7 +136,7 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
     }
   }, on)
 
-/** The whole form again: what the fitter has withdrawn since goes. */
+/** Replaces all answers of the job: those that the fitter has withdrawn are deleted. */
 export const ReplaceAnswers = (jobId: string, answers: readonly Omit<Answer, 'jobId'>[], on: Queries = database) =>
   transaction(async tx => {
     await DeleteRiskAssessmentAnswersByJobId(jobId, tx)

@@ -5,25 +5,25 @@ import { indexChoice, UNKNOWN, type TyreIdentity } from './tyreIdentity'
 
 export type IdentityField = keyof TyreIdentity
 
-/** A tyre that is being chosen: each choice narrows the next. Make it reactive. */
+/** A tyre that the fitter is choosing. Each choice narrows the next one. The object has to be reactive. */
 export interface ChosenTyre {
   values: TyreIdentity
   offered: { loadindex: Choice[]; speedrating: Choice[] }
-  /** The catalogue leaves no choice between new and remould. */
+  /** The catalogue has the tyre only as new or only as a remould, so the fitter can't choose that. */
   isDecided: boolean
   isObsolete: boolean | null
 }
 
 export interface TyreRules {
-  /** A hidden field is passed over, and left out of what the catalogue is asked by. */
+  /** Hidden fields are skipped, and the catalogue is not asked by their values. */
   isShown: (field: IdentityField) => boolean
-  /** Beside the first that is shown: can be chosen before the others. */
+  /** Fields that can be chosen before the ones above them. The first shown field always can. */
   isFree?: (field: IdentityField) => boolean
-  /** Whether products are looked up by their pattern, where it is shown. */
+  /** Products are looked up by their pattern too, where it is shown. */
   hasPattern: boolean
-  /** A change of the brand keeps the size if the new brand has it too. */
+  /** The size stays when the brand changes, if the new brand is sold in it. */
   keepsSize?: boolean
-  /** What is known of the tyre in hand: no choice changes it. */
+  /** Fields whose value is known for certain. No choice changes them. */
   isFixed?: (field: IdentityField) => boolean
 }
 
@@ -39,7 +39,7 @@ export const noTyre = (): ChosenTyre => ({
 const before = (field: IdentityField, { isShown }: TyreRules) =>
   identityFields.slice(0, identityFields.indexOf(field)).filter(isShown).at(-1)
 
-/** A field opens with the choice in the one before it. What was chosen can be corrected. */
+/** A field can be filled once the one before it has a value. One that has a value can always be changed. */
 export function isLocked(
   { values, isDecided }: Pick<ChosenTyre, 'values' | 'isDecided'>,
   field: IdentityField,
@@ -96,7 +96,7 @@ async function decide(values: TyreIdentity, rules: TyreRules) {
 const isObsolete = (values: TyreIdentity, rules: TyreRules) =>
   IsProductObsolete(askedBy(values, rules), values.neworremould !== 1)
 
-/** For a tyre that was taken over from another one. */
+/** For a tyre whose values were copied from another one. */
 export async function judgeTyre(tyre: ChosenTyre, rules: TyreRules) {
   if (tyre.values.neworremould) tyre.isObsolete = await isObsolete(tyre.values, rules)
 }
@@ -106,7 +106,10 @@ export const valueOf = (chosen: TyreIdentity[IdentityField]) =>
 export const isSameChoice = (one: TyreIdentity[IdentityField], other: TyreIdentity[IdentityField]) =>
   valueOf(one) === valueOf(other)
 
-/** The fitter's choice, or the screen's: clears, opens and fills what follows, or changes nothing if the catalogue can't be read. */
+/**
+ * Sets a field, and clears, opens and fills the fields that follow from it. If the catalogue can't be read, nothing
+ * changes.
+ */
 export async function chooseTyre<Field extends IdentityField>(
   tyre: ChosenTyre,
   field: Field,
@@ -141,13 +144,16 @@ export async function chooseTyre<Field extends IdentityField>(
   Object.assign(tyre, { offered, isDecided, isObsolete: flag })
 }
 
-/** What is known of a tyre, with what can be chosen in the place of each value. The catalogue has the last word on new or remould. */
+/**
+ * Sets all known values of a tyre and offers the alternatives for each. Where the catalogue has only new tyres or only
+ * remoulds, it decides that field.
+ */
 export async function fillTyre(tyre: ChosenTyre, known: TyreIdentity, rules: TyreRules) {
   for (const field of identityFields)
     if (field !== 'neworremould' || !tyre.isDecided) await chooseTyre(tyre, field, known[field], rules)
 }
 
-/** After stored work was put in: what can be chosen in its place. Changes no value. */
+/** Offers the alternatives for each value of stored work, and changes none of them. */
 export async function offerFor(tyre: ChosenTyre, rules: TyreRules) {
   const isComplete = tyre.values[before('neworremould', rules) ?? 'speedrating'] !== null
   const decided = isComplete && tyre.values.neworremould ? await decide(tyre.values, rules) : null

@@ -3,19 +3,19 @@ import type { Choice } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetPatternByPatternId, GetTyreBrandName_ForBrandId, GetTyreSize_ForSizeId } from './catalogue'
 
-/** The fitter can't tell. Always last in its list. */
+/** The fitter can't tell. It is the last option of its list. */
 export const UNKNOWN: Choice = { value: -1, text: 'UNKNOWN' }
-/** The product has none: stored as an empty text, by the tyre report as this one. */
+/** The product has no such value. It is stored as an empty text, except by the tyre report, which stores "NONE". */
 export const NONE: Choice = { value: -2, text: 'NONE' }
 
-/** A load index or speed rating as stored; null where nothing was chosen. */
+/** Makes an option of a stored load index or speed rating. Null where nothing was chosen. */
 export function indexChoice(stored: string | null): Choice | null {
   if (stored === null) return null
   if (stored === '' || stored === NONE.text) return NONE
   return stored === UNKNOWN.text ? UNKNOWN : { value: stored, text: stored }
 }
 
-/** As the two columns of a work item say it. */
+/** A work item says in two columns whether its tyre is new or a remould. */
 export const isRemouldOf = (isNew: string | null, isRemould: string | null) =>
   isNew === 'true' ? false : isRemould === 'true' ? true : null
 
@@ -34,14 +34,17 @@ export interface TyreIdentity {
   pattern: Choice | null
   loadindex: Choice | null
   speedrating: Choice | null
-  /** 1 for a new tyre, 2 for a remould. */
+  /** 1 is a new tyre, 2 a remould. */
   neworremould: 1 | 2 | null
 }
 
 const named = (id: Id, name: string | -1 | null | undefined): Choice | null =>
   name && name !== -1 ? { value: wholeNumber(id)!, text: name } : null
 
-/** What the catalogue lacks is left out. There are patterns -1 and 0. */
+/**
+ * Gives the tyre's values with their names. Those that the catalogue lacks are null. Patterns can have the ids -1 and
+ * 0.
+ */
 export async function identityOf(tyre: StoredTyre, on: Queries = database): Promise<TyreIdentity> {
   const { brandId, sizeId, patternId, isRemould } = tyre
   return {

@@ -4,7 +4,8 @@ import type { Failure } from '@/database/log'
 import { allDecoded, beginsWith, contains, raw, type Choice } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 
-// What a drop-down offers while the fitter types. A field that the form does not show is undefined, one without a choice null.
+// What the drop-downs offer while the fitter types. The ids that narrow a search are undefined where the form does not
+// show that field, and null while nothing is chosen in it.
 
 const unlisted = { brand: 331, size: 2792 }
 
@@ -31,7 +32,7 @@ const isSold = (by: RawBuilder<SqlBool>) => sql<SqlBool>`exists (select 1 from c
 export const searchBrands = (typed: string) =>
   search('brand', sql`${contains('name', typed)} and id <> ${unlisted.brand}`)
 
-/** With a brand, those that it is sold in. */
+/** With a brand it finds only sizes in which that is sold. */
 export function searchSizes(typed: string, brand: Id) {
   const id = wholeNumber(brand)
   const matches = id ? beginsWith : contains
@@ -42,7 +43,7 @@ export function searchSizes(typed: string, brand: Id) {
   )
 }
 
-/** Those that are sold in the size, and always "no pattern" and the plain one. */
+/** With a size it finds only patterns that are sold in it, and always "no pattern" and the plain one. */
 export function searchPatterns(typed: string, brand: Id, size: Id) {
   const id = wholeNumber(brand)
   const matching = contains('pattern_combined', typed)

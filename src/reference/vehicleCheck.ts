@@ -23,9 +23,8 @@ export interface VehicleCheckAnswer {
   answerText: string | null
   comment: string
   answerDate: Date
-  /** A JPEG in base64. */
   answerImage: string | null
-  /** Of a list that is complete, and waits for the server. */
+  /** The list is complete and waits to be sent. */
   answerPending: boolean
   isStartOfDayAnswer: boolean
   isEndOfDayAnswer: boolean
@@ -65,7 +64,7 @@ export async function UpdateCache_UpdateVehicleCheckQuestions(
   )
 }
 
-/** Downloads the questions and puts them in place of the stored ones. */
+/** Downloads the questions and replaces the stored ones. */
 export async function GetVehicleCheckQuestions() {
   const questions = await pullVehicleCheckQuestions()
   await transaction(async tx => {
@@ -83,11 +82,10 @@ const DeleteVehicleCheckQuestions = (on: Queries = database) =>
 type Ordered = { questionOrder: number | null }
 const order = ({ questionOrder }: Ordered) => questionOrder ?? 0
 
-/** Sorts the list itself. */
+/** Sorts the given list in place. */
 export const SortVehicleQuestionsDescending = <Question extends Ordered>(questions: Question[]) =>
   questions.sort((first, second) => order(second) - order(first))
 
-/** Their texts are stored as the server sent them. */
 const questionsOf = (list: 'isStart' | 'isEnd', on: Queries) =>
   all(
     on.selectFrom('cache_vehiclecheckquestions').selectAll().where(list, '=', 'true'),
@@ -123,10 +121,10 @@ async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries, id?: number
   )
 }
 
-/** Another fitter's answers about the van are his alone. */
+/** Only the answers of the fitter who is signed in. */
 const mine = () => sql<boolean>`userid is ${device.get('userid')}`
 
-/** All answers of a list or none. They take the place of those that were kept while it was filled in. */
+/** Stores all answers of a list or none. They replace those that were kept while he was filling it in. */
 export const CacheVehicleChecklistAnswers = (answers: readonly VehicleCheckAnswer[], on: Queries = database) =>
   transaction(async tx => {
     await run(
@@ -136,11 +134,14 @@ export const CacheVehicleChecklistAnswers = (answers: readonly VehicleCheckAnswe
     for (const answer of answers) await insertAnswer(answer, tx)
   }, on)
 
-/** Keeps an answer of a list that is not complete yet. One statement, as the page can end at any moment: its id is that of the fitter's answer before. */
+/**
+ * Keeps an answer of a list that is not complete yet. It is a single statement, since the page can end at any moment:
+ * the new row takes the id of the fitter's earlier answer.
+ */
 export const KeepBegunAnswer = (answer: VehicleCheckAnswer, on: Queries = database) =>
   insertAnswer({ ...answer, answerPending: false }, on, -(Number(device.get('userid')) * 1_000_000 + answer.questionId))
 
-/** What this fitter has filled in of a list since then. */
+/** Gives what this fitter has filled in of a list since the date. */
 export const GetBegunAnswers = (list: 'isStartOfDayAnswer' | 'isEndOfDayAnswer', since: Date, on: Queries = database) =>
   allDecoded(
     on
@@ -179,7 +180,7 @@ async function DeletePendingVehicleCheckAnswer(answers: readonly VehicleCheckAns
   }
 }
 
-/** What the server does not take stays pending. */
+/** Answers that the server does not accept go on waiting. */
 export async function SendVehicleCheckAnswers(answers: readonly VehicleCheckAnswerUpload[]) {
   if ((await inPassing(PostVehicleCheckAnswers(answers))) === true) await DeletePendingVehicleCheckAnswer(answers)
 }

@@ -6,7 +6,7 @@ import { id, wholeWriter, words } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import type { StatusReason, VehicleType } from '@/server/pulls'
 
-/** What each type of vehicle asks of a wheel position, by column: 0 must be given, 1 may be, 2 is not shown. */
+/** The rules of a vehicle type for the fields of a wheel, by column. 0 means required, 1 optional, 2 hidden. */
 const fields = {
   Barcode: 'Barcode',
   Brand: 'Brand',
@@ -54,7 +54,7 @@ export const StoreStatusUpdateReasons = wholeWriter({
   row: (reason: StatusReason) => [id(reason.ReasonId), words(reason.ReasonName), reason.AssociatedStatusTypeId],
 })
 
-/** The reasons offered with a fitter status, or null. */
+/** Gives the operation that reads the reasons for one of the fitter's reports, or null. */
 const reasonReader =
   (statusTypeId: number, location: string, told: string) =>
   async (on: Queries = database) =>
@@ -87,7 +87,7 @@ export const GetAllVehicleTypes = (on: Queries = database) =>
     timedFailure('GetAllVehicleTypes', 'Failed to get vehicle types'),
   )
 
-/** The field rules of the job's vehicle type; null where the company uses none or the type is unknown. */
+/** Gives the rules for the job's vehicle type. Null where the company uses no types, or does not know this one. */
 export async function GetFullVehicleTypeSettings(
   vehicleType: { vehicleTypeId: Id } | null,
   vehicleTypesEnabled: boolean,

@@ -1,7 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { reported } from '@/database/log'
 
-/** In the order in which they are tried: the type, the letters that it is written with, and those that rule it out. */
+/** Each type with the letters that it is written with, and letters that rule it out. The first match counts. */
 const types = [
   ['axle_steer', 'S', 'DLT'],
   ['axle_drive', 'D', 'S'],
@@ -16,15 +16,15 @@ const types = [
 
 export type AxleType = (typeof types)[number][0]
 
-/** An axle as it is kept and drawn; order 0 is the front axle. */
+/** An axle as it is stored and drawn. Order 0 is the front axle. */
 export interface VehicleAxle {
   axleOrder: number
-  /** Stored ones may lack it. */
+  /** Stored axles can lack it. */
   axleType?: AxleType
   numWheels: number
 }
 
-/** An axle as the text has it, which may lack a type or a count. */
+/** An axle as the text of a vehicle describes it. The text can lack its type or number of tyres. */
 export interface ParsedAxle {
   axleOrder: number
   axleType?: AxleType
@@ -53,7 +53,7 @@ function axleOf(token: string, axleOrder: number, vehicleId?: number): ParsedAxl
   }
 }
 
-/** Null where the vehicle has no axle configuration. */
+/** Reads the axles from the vehicle's text. Null where it has none. */
 export function ConvertAxleConfigString(vehicle: Configured): ParsedAxle[] | null {
   const text = vehicle.OsvAxleConfig || vehicle.osvaxleconfig
   if (!text || text === 'NULL') return null
@@ -75,7 +75,7 @@ export function ConvertAxleConfigString(vehicle: Configured): ParsedAxle[] | nul
   }
 }
 
-/** None where the text names none. */
+/** Gives the axles in the form in which they are drawn, or an empty list. */
 export const axlesOf = (osvaxleconfig: string | null): VehicleAxle[] =>
   (ConvertAxleConfigString({ osvaxleconfig }) ?? []).map(({ axleOrder, axleType, numTyres = 0 }) => ({
     axleOrder,
@@ -86,7 +86,7 @@ export const axlesOf = (osvaxleconfig: string | null): VehicleAxle[] =>
 interface Written {
   numWheels: number
   axleType?: string | null
-  /** As queued axles name it. */
+  /** Queued axles have the type here. */
   type?: string | null
 }
 

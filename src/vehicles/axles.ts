@@ -8,7 +8,7 @@ import { id, rowsOf } from '@/database/rows'
 import type { VehicleChunkRecord } from '@/server/vehicles'
 import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
 
-/** The vehicles whose axles were changed here: until the server has heard of it, the fitter's own hold. */
+/** Gives the vehicles whose axles the fitter has changed. Until the server knows them, nothing may overwrite them. */
 export async function GetVehicleIdsWithOwnAxles(on: Queries = database): Promise<Set<unknown>> {
   const changes = on.selectFrom('queue_axleconfigs').innerJoin('cache_vehicledata', 'cache_vehicledata.id', 'vehicleid')
   const vehicles = await all(
@@ -24,7 +24,7 @@ export function InitialCacheAxleData(vehicles: readonly VehicleChunkRecord[], ax
     try {
       axleList.push(...(ConvertAxleConfigString(vehicle) ?? []))
     } catch {
-      // The log knows; the other vehicles have theirs.
+      // It is logged already, and the other vehicles still get their axles.
     }
   }
 }
@@ -48,7 +48,7 @@ function* axleInserts(axles: readonly ParsedAxle[]) {
   }
 }
 
-/** Removes the axles of all vehicles that no job here has, but for those that were changed or entered here. */
+/** Deletes the axles of all vehicles except those of jobs on the device and those that were changed or entered here. */
 export const SignInRefreshAxleData = (on: Queries = database) =>
   run(
     on.deleteFrom('cache_vehicleaxledata').where(sql<boolean>`vehicleid not in (
@@ -60,8 +60,8 @@ export const SignInRefreshAxleData = (on: Queries = database) =>
   )
 
 /**
- * Replaces the axles of the vehicles in the list; a complete refresh removes those of others too, as far as no job here needs them. Axles
- * that were changed here stay.
+ * Replaces the axles of the vehicles in the list. A complete refresh also deletes those of vehicles that no job here
+ * needs. Axles that the fitter has changed stay.
  */
 export const UpdateCache_VehicleAxleData = (
   axles: readonly ParsedAxle[],

@@ -21,15 +21,18 @@ export type TabletVehicleRecord = Selectable<Schema['cache_vehicledata']>
 interface JobVehicle {
   jobId: string | null
   vehicleId: string | number | null
-  /** Where the device holds the vehicle. */
+  /** Missing where the device does not have the vehicle. */
   vehicleInfo?: TabletVehicleRecord
 }
 
-/** The server does not have the job in full. One that was sent when it was paused has a date too; completed since, it waits again. */
+/**
+ * Jobs that the server does not have in full. A job that was sent when it was paused has a `sentdate` too: if it was
+ * completed after that, it still waits.
+ */
 const waits = sql<boolean>`not (status is ${JobStatus.Sent} or (
   status is ${JobStatus.Completed} and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
 
-/** Of every job that the server does not have in full. */
+/** Gives the vehicles of all jobs that the server does not have in full. */
 export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
   const location = 'CheckJobsForVehicleId'
   const jobs = await all(
@@ -46,7 +49,10 @@ export async function CheckJobsForVehicleId(on: Queries = database): Promise<Job
   return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
 }
 
-/** The vehicles that were inspected here: until the server has heard of it, the device knows better where they stand and when that was. */
+/**
+ * Gives the vehicles that were inspected here. Until the server has the inspection, the device's date and location are
+ * newer than the server's.
+ */
 export async function GetVehicleIdsWithOwnInspection(on: Queries = database): Promise<Set<unknown>> {
   const inspections = on
     .selectFrom('jobs')
@@ -68,7 +74,7 @@ const columns = [
   'osvaxleconfig',
   'istrailer',
   'lastinspected',
-  // The vehicle of a job keeps its own of these.
+  // Vehicles of jobs on the device keep their own values of these.
   'vrm',
   'companyname',
   'fleetnumber',
@@ -91,7 +97,7 @@ const rowOf = (vehicle: VehicleChunkRecord) => [
 
 const insertVehicles = inserter('insert', 'cache_vehicledata', columns)
 
-/** Made as they are needed, so that the page is never held up. */
+/** Makes the statements one by one as they run: all at once would freeze the page. */
 function* replacement(
   vehicles: readonly VehicleChunkRecord[],
   kept: Set<unknown>,
@@ -122,7 +128,7 @@ function* replacement(
   }
 }
 
-/** Shown while it goes on. */
+/** What the sign-in screen shows meanwhile. */
 interface ProgressTexts {
   count: string
   downloaded: string
@@ -130,14 +136,14 @@ interface ProgressTexts {
 }
 
 /**
- * Replaces the vehicles by the server's, but for those that are still needed here. The axles of all that came are stored in the
- * same transaction.
+ * Replaces all vehicles by the server's, except those that jobs here still need. Their axles are stored in the same
+ * transaction.
  */
 export async function UpdateCache_VehicleData(
   texts: ProgressTexts,
   storeAxles: (axles: ParsedAxle[], tx: Queries) => Promise<void>,
 ) {
-  // What the server changes meanwhile belongs to the next time.
+  // The time of the question, not of the answer: what the server changes in between is asked for next time.
   const asked = Date.now()
   const vehicles = latest(
     await CacheChunkDataPull_Vehicles(texts.count),
@@ -166,14 +172,14 @@ export async function UpdateCache_VehicleData(
 }
 
 interface HeldVehicle extends NewVehicle {
-  /** The temporary one, until it is made on the server. */
+  /** A temporary id until the server has made the vehicle. */
   vehicleId: string
   companyId?: Id
   locationId?: number | null
   lastInspected?: string | null
 }
 
-/** A vehicle that the fitter has entered. */
+/** Stores a vehicle as the fitter has entered it. */
 export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries = database) {
   const failed = failure('AddNewVehicleToDatabase', 'Failed to add new vehicle to local cache', 201)
   const rows = rowsOf(
@@ -206,7 +212,7 @@ export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries 
   await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failed, on)
 }
 
-/** Decoded: its texts equal the server's own, and are encoded again where they are stored. */
+/** Gives the vehicle with decoded texts, so that they can be compared with the server's. */
 export async function GetVehicleDetailsById(
   vehicleId: string | number,
   on: Queries = database,

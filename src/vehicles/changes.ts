@@ -10,8 +10,8 @@ export const UpdateOsvAxleConfigString = (vehicleId: string | number, configStri
   )
 
 /**
- * The server comes first: the device keeps its own layout where the server did not take the new one, or where the fitter has
- * changed the axles again since the change that was sent.
+ * Sends the text that describes the axles, and stores it once the server has it. If the fitter has changed the axles
+ * again since `sentChange`, the newer text on the device stays.
  */
 export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, configString: string, sentChange = 0) {
   await pushOsvAxleConfig(vehicleId, configString)
@@ -26,7 +26,7 @@ export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, con
   })
 }
 
-/** The server knows of the job's other vehicle. */
+/** Call it once the server knows that the job has another vehicle. */
 export const VehicleChange_PostProcessing = (jobId: string | number, on: Queries = database) =>
   run(
     on.updateTable('jobs').set({ hasVehicleChanged: 'false' }).where('id', '=', String(jobId)),

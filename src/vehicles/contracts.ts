@@ -4,11 +4,11 @@ import { GetAllCompanyDetails, GetFleetName_ForFleetId_Recursively } from '@/ref
 import type { TabletVehicleRecord } from './cache'
 import { GetVehicleByRegOrFleetCode } from './search'
 
-/** A vehicle with the names by which the fitter tells whose it is. */
+/** A vehicle with the names of its fleet and company, by which the fitter tells it from others. */
 export type FoundVehicle = TabletVehicleRecord & {
   fullfleetname: string
   KorvelFleetName?: string
-  /** Where the device holds the company. */
+  /** Missing where the device does not know the company. */
   companyDataName?: string | null
 }
 
@@ -23,24 +23,24 @@ export async function MatchCompanyNamesToVehicles(vehicles: TabletVehicleRecord[
 export const isOwnCompany = (companyId: Id) =>
   wholeNumber(companyId) !== null && wholeNumber(companyId) === wholeNumber(session.get('usercompanyid'))
 
-/** What a search has brought; the fitter says which of the vehicles it is. */
+/** The result of a search. The fitter says which of the vehicles he means. */
 export interface Found {
   vehicles: FoundVehicle[]
-  /** There are some, but none in the fleet that was meant. */
+  /** Vehicles of that name exist, but not in the fleet that was searched. */
   elsewhere?: boolean
 }
 
-/** What the fitter has typed, and what came of it. */
+/** The state of the search dialog. */
 export interface VehicleSearch {
   typed: string
-  /** Else by registration. */
+  /** Otherwise it searches by registration. */
   byFleetNumber: boolean
   found: Found | null
 }
 
 export const emptySearch = (): VehicleSearch => ({ typed: '', byFleetNumber: false, found: null })
 
-/** Whoever has it. */
+/** Finds vehicles of any fleet. */
 export async function findAnywhere(typed: string, byRegistration: boolean): Promise<Found> {
   const vehicles = await GetVehicleByRegOrFleetCode(typed, byRegistration)
   return { vehicles: vehicles ? await MatchCompanyNamesToVehicles(vehicles) : [] }

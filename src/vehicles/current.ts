@@ -2,24 +2,24 @@ import { session } from '@/device/stores'
 import type { Flag } from '@/database/schema/columns'
 import type { VehicleAxle } from './axleConfig'
 
-/** What the screens of one job share of its vehicle. Its texts are decoded: what is stored of them is encoded again. */
+/** What the screens of a job know of its vehicle. The texts are decoded, so encode them again before you store them. */
 export interface CurrentVehicle {
-  /** The server's id, or the temporary one. */
+  /** The server's id or a temporary one. */
   vehicleId: string
   vrm: string | null
   make: string | null
   fleetId: number | null
   fleetNumber: string | null
   isTrailer?: Flag | null
-  /** From the front. */
+  /** From front to back. */
   axles: VehicleAxle[]
-  /** Of the same axles, in the order in which the screens go through them. */
+  /** In the order in which the fitter goes through the wheels. */
   wheelPositions: string[]
-  /** The text that the axles were made from, where it is the job's own or an audit's. */
+  /** The job's own description of the axles, where it has one. */
   osvaxleconfig?: string | null
-  /** The vehicle's own text, where a change of vehicle needs it. */
+  /** The vehicle's description of its axles. A change of vehicle copies it to the job. */
   osvAxleConfig?: string | null
-  /** Where an audit has found the vehicle. */
+  /** The location at which an audit has found the vehicle. */
   locationid?: string | number | null
 }
 
@@ -32,15 +32,18 @@ function write(key: Key, vehicle: CurrentVehicle | null) {
   else session.remove(key)
 }
 
-/** The vehicle of the current job. Its id may change at any moment: read it where it is used, and keep no copy. */
+/**
+ * The vehicle of the current job. An upload can change its id at any moment, so read it where you need it and keep no
+ * copy.
+ */
 export const currentVehicle = () => read('vehicledata')
 export const setCurrentVehicle = (vehicle: CurrentVehicle | null) => write('vehicledata', vehicle)
 
-/** The one that the fitter is about to change the job's vehicle to. */
+/** The vehicle that the fitter has chosen for the job but not accepted yet. */
 export const chosenVehicle = () => read('chosenVehicleDetails')
 export const setChosenVehicle = (vehicle: CurrentVehicle | null) => write('chosenVehicleDetails', vehicle)
 
-/** Where either has the old id, it goes on under the new one. */
+/** The server has given a vehicle its own id: both of the above follow. */
 export function renameVehicle(oldId: string, newId: string) {
   for (const key of ['vehicledata', 'chosenVehicleDetails'] as const) {
     const vehicle = read(key)

@@ -18,7 +18,7 @@ const checkAt = (location: string): Check => ({ location, end: `${complete} ` })
 const hasNoVehicle = (jobTypeId: number | null) => jobTypeId === JobType.FleetAudit || jobTypeId === JobType.SupplyOnly
 const mismatchOf = (vrm: string | null) => `Vehicle Discrepancy found for vehicle reg ${encodeText(vrm ?? '')}`
 
-/** What a check belongs to goes on, whatever fails in it: only the end of the session is passed on. */
+/** Logs whatever fails in a check, so that the job goes on without it. Only the end of the session is thrown on. */
 async function runCheck(check: Check, work: () => Promise<Outcome | null>, agreed = complete) {
   try {
     const outcome = await work()
@@ -37,8 +37,8 @@ async function runCheck(check: Check, work: () => Promise<Outcome | null>, agree
 }
 
 /**
- * Brings the vehicle of a paused or completed job into line with the server's, before the upload sends its copies: they follow. The
- * job is sent however this ends; only the end of the session is passed on.
+ * Corrects the vehicle of a paused or completed job by the server's, just before the upload sends the job. The copies
+ * that wait in the queue are corrected too.
  */
 export async function VehicleDiscrepancyCheck_PauseOrComplete(
   jobId: string,
@@ -51,7 +51,7 @@ export async function VehicleDiscrepancyCheck_PauseOrComplete(
       if (hasNoVehicle(jobTypeId) || !vehicleVRM) return null
       return reconcile(check, findOnServer({ vrm: vehicleVRM, fleetNumber: null }, fleetId), async tx => {
         const job = await GetTabletJobById(jobId, tx)
-        // The vehicle that the fitter has chosen stays until the server has taken it.
+        // The fitter has given the job another vehicle, and the server does not know that yet.
         if (job?.hasVehicleChanged !== 'false') return null
         return {
           vehicle: await GetVehicleDetailsById(job.vehicleid ?? '', tx),
@@ -67,7 +67,7 @@ export async function VehicleDiscrepancyCheck_PauseOrComplete(
   )
 }
 
-/** The same for a job that is being started, which keeps the vehicle that it came with. */
+/** Does the same for a job that is about to start. The job itself keeps its vehicle. */
 export async function VehicleDiscrepancyCheck_JobsToDo({ vehicleId, vehicleVRM }: ServerJobRecord) {
   const check = checkAt('VehicleDiscrepancyCheck_JobsToDo')
   await runCheck(check, async () => {

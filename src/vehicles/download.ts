@@ -16,8 +16,8 @@ const encoded = (text: string | null | undefined) => encodeText(text ?? '')
 type VehicleRow = Updateable<Schema['cache_vehicledata']>
 
 /**
- * Writes the server's record over the device's, with the other columns given. The fitter's own inspection and axles hold until the server
- * has heard of them: gives whether there are such axles.
+ * Stores the server's record of a vehicle, with the other columns that are given. Axles and inspections that the fitter
+ * has entered stay until the server has them. Gives whether there are such axles.
  */
 export async function storeVehicle(
   id: string,
@@ -49,9 +49,9 @@ export async function storeVehicle(
   return hasOwnAxles
 }
 
-/** What the server knows of the vehicle, its axles too, under the id that is given. */
+/** Stores the server's record of a vehicle with its axles. */
 export async function storeVehicleWithAxles(id: string, record: KorvelVehicleRecord, failed: Failure, tx: Queries) {
-  // Not every answer names the company; the row then keeps its own.
+  // Some answers lack the company's name. The row then keeps its own.
   const company =
     record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }
   const axles = (record.axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
@@ -67,8 +67,8 @@ export async function storeVehicleWithAxles(id: string, record: KorvelVehicleRec
 }
 
 /**
- * Fetches the vehicle with its axles and stores it under the id that was asked for, and its fleet where that is missing. Of one that
- * the server does not know the fitter is told, unless the caller does that.
+ * Fetches a vehicle with its axles, and its fleet if the device lacks that. `isTold` says that the fitter reads it
+ * where the server does not know the vehicle; otherwise the caller has to tell him.
  */
 export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number, isTold = true) {
   const record = await pullVehicle(vehicleId)
@@ -82,7 +82,7 @@ export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: str
   try {
     await CheckIfFleetExists(record.fleetId)
   } catch (error) {
-    // Only a vehicle that could not be fetched is a failed call.
+    // Callers take a `CallFailed` for a vehicle that could not be fetched. This one is here, only its fleet is not.
     throw error instanceof CallFailed
       ? new Reported(`The fleet of vehicle ${id} could not be fetched`, false, error)
       : error

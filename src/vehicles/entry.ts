@@ -5,7 +5,10 @@ import { one } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import { hasName } from './identity'
 
-/** What the fitter has entered of a vehicle: registration and fleet number in capitals, one of them at least. */
+/**
+ * A vehicle as the fitter has entered it. Registration and fleet number are in capitals, and at least one of them is
+ * given.
+ */
 export interface VehicleEntry {
   vrm: string
   fleetNumber: string
@@ -14,8 +17,8 @@ export interface VehicleEntry {
 }
 
 /**
- * The id of the fleet's vehicle that the server knows by this registration; only where none was entered, by the fleet number.
- * One that was made here and still waits for the server does not count.
+ * Finds the fleet's vehicle with this registration, or with this fleet number where no registration was entered.
+ * Vehicles that still wait to be made on the server don't count.
  */
 export async function CheckIfVehicleExists(
   { vrm, fleetNumber }: VehicleEntry,

@@ -6,19 +6,19 @@ import {
   type KorvelVehicleRecord,
 } from '@/server/vehicles'
 
-// Two vehicles are one where their registrations are the same. Only one that was entered without a registration goes by its fleet number.
+// Vehicles with the same registration are the same vehicle. Only where none was entered does the fleet number decide.
 
-/** A vehicle that was entered without a registration has its fleet number in both places. */
+/** Where no registration was entered, `vrm` holds the fleet number too. */
 export interface VehicleNames {
   vrm: string | null
   fleetNumber: string | null
 }
 
-/** Blanks and capitals make no difference. */
+/** Names are compared without blanks and capitals. */
 const plainName = (name: string | null | undefined) =>
   isSet(name) ? decodeText(name!).replace(/\s/g, '').toUpperCase() : ''
 
-/** For the `where` of a search. */
+/** The condition of a query for vehicles with this name. */
 export const hasName = (column: string, typed: string) =>
   sql<SqlBool>`replace(upper(${sql.ref(column)}), ' ', '') = ${encodeText(plainName(typed))}`
 
@@ -35,14 +35,15 @@ export function isSameVehicle(
   return registration === plainName(entered.vrm)
 }
 
-/** The server's vehicle of that name in the fleet; null where it has none. */
+/** Gives the server's vehicle that is meant by the entry, or null. */
 export async function findOnServer(entered: VehicleNames, fleetId: Id): Promise<KorvelVehicleRecord | null> {
   const name = isSet(entered.vrm) ? entered.vrm : entered.fleetNumber
-  // Any other without a name would do.
+  // Without a name the server would give any vehicle that has none either.
   if (!isSet(name)) return null
   const found = await CheckIfVehicleExists_ByRegOrFleetNumber(name!, fleetId)
   if (!found?.vehicleId || isSameVehicle(entered, found)) return found
-  // The answer was for either name: it can hide the vehicle that is meant.
+  // The server looks for the name among registrations and fleet numbers alike, and gives one vehicle. Where that is
+  // another one, it has to be asked more exactly.
   const exact = await GetKorvelVehicleByRegOrFleetNumber(name!, 0, hasOnlyFleetNumber(entered), fleetId)
   return exact && isSameVehicle(entered, exact) ? exact : null
 }

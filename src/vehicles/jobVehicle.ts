@@ -10,7 +10,6 @@ import { isVehicleAwaited } from '@/upload/newVehicles'
 import { VehicleChange_PostProcessing } from './changes'
 import type { CurrentVehicle } from './current'
 
-/** An empty registration is one, too. */
 function registrations(jobId: string, chosen: CurrentVehicle, former: CurrentVehicle) {
   try {
     return [words(chosen.vrm), words(former.vrm)] as const
@@ -25,7 +24,9 @@ function registrations(jobId: string, chosen: CurrentVehicle, former: CurrentVeh
   }
 }
 
-/** The job remembers the vehicle that it had first, and that the server has yet to be told. */
+/**
+ * Gives the job another vehicle. It keeps a note of the first one, and that the server does not know of the change yet.
+ */
 export async function UpdateJobVehicleData(
   jobId: string,
   chosen: CurrentVehicle,
@@ -70,11 +71,14 @@ const snapshots = (jobId: string, on: Queries) => on.updateTable('queue_jobs').w
 const notInSnapshots = (jobId: string) =>
   failure('UpdateQueue_JobsTable', `Failed to update Job ${jobId} in queue_jobs`, 205)
 
-/** The server has the job at this vehicle: its snapshots go with that, and tell of no change. */
+/** The server has the job at this vehicle, so the copies that wait for upload name it, and tell of no change. */
 export const UpdateQueue_JobsTable = (jobId: string, vehicleId: string, on: Queries = database) =>
   run(snapshots(jobId, on).set({ vehicleid: vehicleId, hasVehicleChanged: 'false' }), notInSnapshots(jobId))
 
-/** The server has heard of the change. Where the fitter has chosen yet another vehicle meanwhile, that is still to be told. */
+/**
+ * Call it once the server knows of the change. If the fitter has chosen yet another vehicle in the meantime, that one
+ * is still to be sent.
+ */
 export const settleVehicleChange = (jobId: string, vehicleId: string) =>
   transaction(async tx => {
     if (String((await GetTabletJobById(jobId, tx))?.vehicleid) !== vehicleId) return
@@ -82,12 +86,15 @@ export const settleVehicleChange = (jobId: string, vehicleId: string) =>
     await UpdateQueue_JobsTable(jobId, vehicleId, tx)
   })
 
-/** Of the job's items that wait for upload, where there are any. */
+/** Changes the vehicle of what the job has in the upload queue. */
 export async function changeQueuedVehicle(jobId: string, vehicleId: string, on: Queries = database) {
   if (await CheckUploadQueueForJob(jobId, on)) await UpdateUploadQueueVehicleId(jobId, vehicleId, on)
 }
 
-/** A job that the server has yet to make is made with this vehicle: it waits no longer for one that the server refuses. */
+/**
+ * A job that waits to be made on the server will be made with this vehicle. It no longer waits for one that the server
+ * has refused.
+ */
 async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: CurrentVehicle, tx: Queries) {
   const failed = failure('UpdateJobVehicleData', `Failed to update Job ${jobId} in pending_newjobs`, 205)
   const pending = await one(
@@ -107,8 +114,9 @@ async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: 
 }
 
 /**
- * Whatever the device holds of the job goes over to the vehicle together. A snapshot that still waits does too: sent as it was,
- * it would take the server's job back. Gives whether the device holds the job; if not, nothing has changed.
+ * Moves a job with everything that belongs to it to another vehicle. Copies that wait for upload move too: sent as they
+ * were, they would give the server's job its old vehicle back. Gives false, and changes nothing, where the device does
+ * not have the job.
  */
 export const moveHeldJob = (
   jobId: string,

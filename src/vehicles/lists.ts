@@ -15,11 +15,11 @@ const fleets = (typed: string) =>
     .orderBy('name')
     .limit(shown)
 
-/** What lists offer while the fitter types. Without a fleet it is the vehicles of all. */
+/** Finds fleets whose full name contains the text. */
 export const findFleets = (typed: string, screen: string): Promise<Choice[]> =>
   allDecoded(fleets(typed), failure('RefreshDataSource', 'Failed to search for fleet', 203, screen))
 
-/** Those of the fitter's company in which he may enter a vehicle. */
+/** Finds only fleets of the fitter's own company to which he may add vehicles. */
 export const findFleetsForNewVehicle = (typed: string, screen: string): Promise<Choice[]> =>
   allDecoded(
     fleets(typed)
@@ -28,7 +28,7 @@ export const findFleetsForNewVehicle = (typed: string, screen: string): Promise<
     failure('RefreshDataSource', 'Failed to search for fleet for new vehicle', 203, screen),
   )
 
-/** Without what stands for "no vehicle". */
+/** The row that stands for "no vehicle" is never offered. */
 const vehicles = (fleetId: Id) =>
   database
     .selectFrom('cache_vehicledata')
@@ -54,7 +54,7 @@ export const findFleetNumbers = (typed: string, fleetId: Id, screen: string): Pr
     failure('RefreshDataSource', 'Failed to search for fleet number', 203, screen),
   )
 
-/** Of every fleet, each with its fleet's name below it. */
+/** Finds vehicles of all fleets. Each option has the name of the fleet on its second line. */
 export const findAllRegistrations = (typed: string, screen: string): Promise<Choice[]> =>
   allDecoded(
     database

@@ -3,10 +3,13 @@ import { failure } from '@/database/log'
 import { run } from '@/database/query'
 import { encodeText, type Id } from '@/database/text'
 
-/** What the jobs without a vehicle have in its place. */
+/** The id in jobs that have no vehicle. */
 export const placeholder = '0'
 
-/** A job without a vehicle is worked on the one that all such jobs share: it takes this job's registration and fleet. */
+/**
+ * All jobs without a vehicle share one row in its place. Call this before you open such a job: the row takes its
+ * registration and fleet.
+ */
 export async function ZeroVehicleIdCheck(vehicleId: Id, vrm: string | null, fleetid: Id) {
   if (String(vehicleId) !== placeholder) return
   const name = vrm === null ? null : encodeText(vrm)

@@ -13,7 +13,7 @@ const registrationOf = ({ vrm, vehicleVRM }: KorvelVehicleRecord) => vrm ?? vehi
 const isSame = (stored: Id, sent: number | null) => sent !== null && wholeNumber(stored) === sent
 const layoutOf = (text: string | null | undefined) => (text ?? '').toUpperCase()
 
-/** Whether they differ. What counts as no value is each column's own affair. */
+/** Gives true where they differ. Each column has its own way to say "no value". */
 export function CompareDbVehicleToKorvelVehicle(held: TabletVehicleRecord, record: KorvelVehicleRecord): boolean {
   const agree =
     isSame(held.id, record.vehicleId) &&
@@ -28,7 +28,7 @@ export function CompareDbVehicleToKorvelVehicle(held: TabletVehicleRecord, recor
   return !agree
 }
 
-/** Changes the rows that are there, and adds none: a vehicle is drawn from its text. */
+/** Updates the rows that exist and adds none, since a vehicle is drawn from its text and not from these rows. */
 async function UpdateAxles(axles: KorvelVehicleRecord['axles'], id: string, tx: Queries) {
   for (const { vehicleId, axleOrder, axleType, numTyres } of axles) {
     const axle = { vehicleid: String(vehicleId), axleType: axleType?.AxleTypeName ?? '', numWheels: numTyres }
@@ -39,7 +39,7 @@ async function UpdateAxles(axles: KorvelVehicleRecord['axles'], id: string, tx: 
   }
 }
 
-/** Puts the server's record, with its axles, in place of the device's, but for what is to be kept of that. */
+/** Replaces the device's record by the server's, except for the values in `kept`. */
 async function UpdateVehicleById(record: KorvelVehicleRecord, tx: Queries, kept: Partial<TabletVehicleRecord> = {}) {
   const id = String(record.vehicleId)
   const companyname = encodeText(record.companyName ?? '')
@@ -53,7 +53,7 @@ async function UpdateVehicleById(record: KorvelVehicleRecord, tx: Queries, kept:
   if (!hasOwnAxles) await UpdateAxles(record.axles ?? [], id, tx)
 }
 
-/** The last other row of the vehicle. Only a registration and a server's id can tell that it is one. */
+/** Finds another row for the same vehicle: one of the same registration and fleet that has a server's id too. */
 async function CheckForDupeVehicle(record: KorvelVehicleRecord): Promise<string | null> {
   const vrm = encodeText(registrationOf(record))
   if (!vrm) return null
@@ -64,7 +64,6 @@ async function CheckForDupeVehicle(record: KorvelVehicleRecord): Promise<string 
   return same.findLast(({ id }) => isServerId(id) && !isSame(id, record.vehicleId))?.id ?? null
 }
 
-/** With its axles. */
 async function DeleteDuplicateVehicle(vehicleId: string, tx: Queries) {
   await run(
     tx.deleteFrom('cache_vehicledata').where('id', '=', vehicleId),
@@ -76,7 +75,7 @@ async function DeleteDuplicateVehicle(vehicleId: string, tx: Queries) {
   )
 }
 
-/** The job goes over to the server's vehicle, and the open screen with it. */
+/** Gives the job the server's vehicle. If the job is open on the screen, that follows. */
 export async function UpdateJobVehicleIdAndVrm(
   job: { id: string | null; vehicleid: Id },
   record: KorvelVehicleRecord,
@@ -92,10 +91,10 @@ export async function UpdateJobVehicleIdAndVrm(
   })
 }
 
-/** How the log knows a check. */
+/** How the log entries of a check look. */
 export interface Check {
   location: string
-  /** Begins the last entry, where that says more. */
+  /** The first words of the last entry, where that entry says more. */
   end: string
 }
 
@@ -107,7 +106,7 @@ const timed = (details: string) => `Time Stamp: ${localDateTimeText()}| ${detail
 type Answer = KorvelVehicleRecord | null
 const isKnown = (answer: Answer): answer is KorvelVehicleRecord => answer !== null && answer.vehicleId > 0
 
-/** Without its vehicle, a job that is still to be sent could not be opened again. */
+/** Keeps the vehicle where a job that is still to be sent has it: without it the job could not be opened again. */
 const deleteUnlessNeeded = (vehicleId: string): Promise<boolean> =>
   transaction(async tx => {
     if ((await CheckJobsForVehicleId(tx)).some(job => String(job.vehicleId) === vehicleId)) return false
@@ -115,7 +114,10 @@ const deleteUnlessNeeded = (vehicleId: string): Promise<boolean> =>
     return true
   })
 
-/** Another row for the vehicle takes what the server has under its id, or goes. Gives whether that was the last entry. */
+/**
+ * Updates a duplicate row by what the server has under its id, or deletes it where the server has nothing. Gives
+ * whether the check's last entry is written.
+ */
 async function settleDuplicate(check: Check, id: string, record: KorvelVehicleRecord): Promise<boolean> {
   log(
     check,
@@ -141,21 +143,21 @@ async function settleDuplicate(check: Check, id: string, record: KorvelVehicleRe
 
 interface Held {
   vehicle: TabletVehicleRecord | null
-  /** What the log is told where the server has it otherwise. */
+  /** The log entry for a difference. */
   difference: string
-  /** What goes over to the server's vehicle with it. */
+  /** Corrects whatever else names the vehicle, in the same transaction. */
   follow?: (record: KorvelVehicleRecord) => Promise<void>
 }
 
 export interface Outcome {
   differed: boolean
-  /** The last entry is written. */
+  /** The check's last log entry is written already. */
   isTold: boolean
 }
 
 /**
- * Has the device hold what the server says of a vehicle. `read` gives the device's, in the transaction that corrects it. Null where
- * one of them has none.
+ * Compares a vehicle with the server's record and corrects the device's where they differ. `read` gets the device's
+ * record in the transaction that corrects it. Gives null where the server or the device does not have the vehicle.
  */
 export async function reconcile(
   check: Check,

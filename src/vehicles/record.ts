@@ -2,7 +2,7 @@ import { axlesOf, type VehicleAxle } from './axleConfig'
 import type { TabletVehicleRecord } from './cache'
 import type { CurrentVehicle } from './current'
 
-/** What the screens of a job share of a vehicle. `positionsOf` gives its wheels in the order in which they are gone through. */
+/** Makes what the screens of a job know of a vehicle. `positionsOf` gives its wheels in the fitter's order. */
 export async function vehicleOf(
   row: TabletVehicleRecord,
   positionsOf: (axles: VehicleAxle[]) => string[] | Promise<string[]>,

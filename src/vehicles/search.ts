@@ -8,7 +8,7 @@ import { GetCompanyByFleetId } from '@/reference/fleets'
 import type { TabletVehicleRecord } from './cache'
 import { hasName } from './identity'
 
-/** By the whole registration or fleet number. What stands for "no vehicle" is not found; what only the device knows comes last. */
+/** Vehicles with exactly this registration or fleet number. Those that the server does not know yet come last. */
 const named = (typed: string, searchByVrm: boolean, on: Queries) =>
   on
     .selectFrom('cache_vehicledata as vehicle')
@@ -19,7 +19,7 @@ const named = (typed: string, searchByVrm: boolean, on: Queries) =>
 const unread = (location: string, typed: string, searchByVrm: boolean) =>
   failure(location, `Failed to get vehicle record for ${searchByVrm ? 'VRM' : 'Fleet Code'} ${typed}`, 205)
 
-/** In all fleets. Null where there is none. */
+/** Searches all fleets. Null where there is no such vehicle. */
 export const GetVehicleByRegOrFleetCode = async (typed: string, searchByVrm: boolean, on: Queries = database) =>
   orNull(
     await allDecoded(
@@ -28,7 +28,7 @@ export const GetVehicleByRegOrFleetCode = async (typed: string, searchByVrm: boo
     ),
   )
 
-/** The only one in the fleet: of two with one name, neither is meant. */
+/** Searches one fleet. Where it has two vehicles of that name, nobody knows which is meant, so this gives null. */
 export async function GetVehicleByRegOrFleetCode_Exact(
   typed: string,
   searchByVrm: boolean,
@@ -52,7 +52,7 @@ export async function GetVehicleByRegOrFleetCode_Exact(
   return null
 }
 
-/** In the fleets of the company, whoever the vehicle belongs to. */
+/** Searches all fleets of the company. */
 function GetFleetVehiclesByCompany(companyId: number, typed: string, searchByVrm: boolean, on: Queries = database) {
   const vehicles = named(typed, searchByVrm, on)
     .innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
@@ -67,7 +67,7 @@ function GetFleetVehiclesByCompany(companyId: number, typed: string, searchByVrm
   )
 }
 
-/** In all fleets of the company that has this one. Null where there is none. */
+/** Searches all fleets of the company to which this fleet belongs. Null where there is no such vehicle. */
 export async function GetVehiclesForFleetAudit(
   fleetId: Id,
   typed: string,

@@ -9,7 +9,7 @@ export interface CurrentVehicleType {
   vehicleTypeName: string
 }
 
-/** By it the wheels of the job are checked. */
+/** The type decides which fields a wheel must have. */
 export const currentVehicleType = () =>
   JSON.parse(session.get('currentVehicleType') ?? 'null') as CurrentVehicleType | null
 
@@ -20,11 +20,11 @@ export function setCurrentVehicleType(type: CurrentVehicleType | null) {
 
 export type FieldRulesOfType = NonNullable<Awaited<ReturnType<typeof GetFullVehicleTypeSettings>>>
 
-/** Null where none are in force. */
+/** Null where the company has no rules for the type. */
 export const currentFieldRules = ({ EnableVehicleTypes }: CompanySettings) =>
   GetFullVehicleTypeSettings(currentVehicleType(), EnableVehicleTypes === true)
 
-/** Those that can be chosen, and which of them the job has, or the device. */
+/** Gives all types, and the chosen one: the job's, or the default from the settings. */
 export async function listVehicleTypes(ofJob: Id = null) {
   const types = ((await inPassing(GetAllVehicleTypes())) ?? []).map(type => ({
     value: type.vehicleTypeId!,
@@ -34,7 +34,7 @@ export async function listVehicleTypes(ofJob: Id = null) {
   return { types, id, chosen: types.find(({ value }) => value === id) ?? null }
 }
 
-/** The screens of the job's wheels go by the one that is chosen. */
+/** Reads the types and makes the chosen one the current one. */
 export async function readVehicleTypes(ofJob: Id, { EnableVehicleTypes }: CompanySettings) {
   if (!EnableVehicleTypes) return { types: [], chosen: null }
   const { types, id, chosen } = await listVehicleTypes(ofJob)

@@ -3,10 +3,13 @@ import { GetTabletSetting } from '@/database/settings'
 
 type Wheels = readonly { numWheels: number }[]
 
-/** By its place from the front. */
+/** The letter that the positions of an axle begin with. The front axle has "A". */
 export const axleLetter = (axle: number) => String.fromCharCode(65 + axle)
 
-/** Down the left side from the front, then up the right side from the back. The middle wheel of an odd axle is on the right. */
+/**
+ * Goes down the left side from the front, and up the right side from the back. The middle wheel of an axle with an odd
+ * number counts as right.
+ */
 export function anticlockwise(axles: Wheels): string[] {
   const left = axles.flatMap(({ numWheels }, axle) =>
     Array.from({ length: Math.floor(numWheels / 2) }, (_, wheel) => `${axleLetter(axle)}${wheel + 1}`),
@@ -17,7 +20,7 @@ export function anticlockwise(axles: Wheels): string[] {
   return [...left, ...right.reverse().flat()]
 }
 
-/** In the order that the fitter has chosen. */
+/** Gives the positions in the order that the fitter has chosen in the settings. */
 export async function CalculateWheelPositions(axles: Wheels, on: Queries = database): Promise<string[]> {
   const order = await GetTabletSetting('wheelpositionorder', on)
   const positions = anticlockwise(axles)
