@@ -1,6 +1,6 @@
 import { session } from '@/device/stores'
 
-/** A vehicle that the fitter has added to an audit, though it stands elsewhere. */
+/** A vehicle that the fitter has added to an audit although it stands at another location. */
 interface AddedVehicle {
   jobid: string
   vehicleid: string
@@ -25,9 +25,9 @@ export const isAddedToAudit = (vehicleId: string) => read().some(({ vehicleid })
 export const addVehicle = (auditId: string, vehicleId: string) =>
   write([...read(), { jobid: auditId, vehicleid: vehicleId, audited: false, locationid: -1 }])
 
-/** The audit has ended; those of others stay. */
+/** Call it when the audit has ended. */
 export const forgetAddedVehicles = (auditId: string) => write(read().filter(({ jobid }) => jobid !== auditId))
 
-/** The server has given the audit, or the vehicle, its own id. */
+/** Call it when the server has given the audit or the vehicle its own id. */
 export const renameAdded = (key: 'jobid' | 'vehicleid', oldId: string, newId: string) =>
   write(read().map(vehicle => (vehicle[key] === oldId ? { ...vehicle, [key]: newId } : vehicle)))

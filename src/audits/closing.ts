@@ -12,17 +12,17 @@ interface Way {
   close: (jobId: string, tx: Queries) => Promise<unknown>
   done: string
   file: string
-  /** What the log is told of an inspection, and of the audit: where, and what it was. */
+  /** The location and the first word of the log entries for an inspection and for the audit. */
   told: [inspection: [string, string], audit: [string, string]]
 }
 
-/** No stock belongs to an audit. */
+/** Audits have no stock, so the warehouse is not told: hence the empty settings. */
 async function finish(jobId: string, isComplete: boolean, tx: Queries) {
   await UpdateJobLocalCopy(jobId, isComplete, {}, tx)
   await AddJobToUploadQueue(jobId, isComplete, tx)
 }
 
-/** What was recorded before goes to the server first. */
+/** Queues what was recorded, and then the cancellation: the server is to have the work all the same. */
 export async function cancelAuditJob(jobId: string, tx: Queries) {
   await finish(jobId, false, tx)
   await AddCancelledJobToUploadQueue(jobId, tx)
@@ -57,7 +57,7 @@ const cancel: Way = {
   ],
 }
 
-/** The server hears of the inspections first. */
+/** Queues the inspections before their audit, since the server needs them first. */
 async function closeAll(
   inspections: readonly AuditChildJob[],
   audit: AuditChildJob | null,
@@ -73,7 +73,7 @@ async function closeAll(
   }
 }
 
-/** The office has cancelled the audit, and it has left the device. */
+/** The office has cancelled the audit, and it is no longer on the device. */
 type Gone = 'gone'
 
 export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gone | null> =>
@@ -89,7 +89,7 @@ export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gon
     return null
   }, on)
 
-/** What keeps an audit from being completed. */
+/** Why an audit can't be completed yet. */
 type AuditRefusal = 'notSigned' | 'notAllInspected' | 'noneInspected'
 
 export const completeAudit = (auditId: string, on: Queries = database): Promise<Gone | AuditRefusal | null> =>
@@ -109,7 +109,7 @@ export const completeAudit = (auditId: string, on: Queries = database): Promise<
     return null
   }, on)
 
-/** With all its inspections, also where the device holds only these. */
+/** Cancels an audit with all its inspections, even where the device has only these. */
 export const cancelAudit = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)

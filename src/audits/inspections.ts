@@ -16,8 +16,8 @@ const notLinked = failure(
 )
 
 /**
- * Inspections name an audit that was made here by its temporary id. They get the server's once there is one, and the server is told
- * to which audit they belong; until then the same statement leaves them as they are.
+ * Inspections name an audit that was made here by its temporary id. Once the audit has an id of the server, this gives
+ * it to them, and queues what tells the server to which audit they belong. Before that it changes nothing.
  */
 async function CheckInspectionParentIds(auditId: string, tx: Queries) {
   const temporaryId = tx
@@ -46,12 +46,12 @@ async function CheckInspectionParentIds(auditId: string, tx: Queries) {
 }
 
 /**
- * The inspections of an audit that are not cancelled, in the order in which they were made, and the audit itself; null where the device
- * does not hold it.
+ * Gives an audit and its inspections that are not cancelled, the oldest first. The audit is null where the device does
+ * not have it.
  */
 export const CheckForChildJobs = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
-    // Its id can have been replaced since the caller read it.
+    // The audit can have got another id since the caller read it.
     const audit = await one(
       tx.selectFrom('jobs').selectAll().where('id', '=', auditId).where('jobtypeid', '=', JobType.FleetAudit),
       notRead,
@@ -72,17 +72,17 @@ export const CheckForChildJobs = (auditId: string, on: Queries = database) =>
 
 export type AuditChildJob = Awaited<ReturnType<typeof CheckForChildJobs>>['inspections'][number]
 
-/** It goes to the server as it was completed with its audit. */
+/** It was completed with its audit, so nobody can change it any more. */
 export const isSent = ({ status }: AuditChildJob) => status === JobStatus.Completed || status === JobStatus.Sent
 
 export const isInspected = (inspection: AuditChildJob) =>
   isSent(inspection) || inspection.quickinspectcomplete === 'true' || inspection.fullinspectcomplete === 'true'
 
-/** Also one that the server did not take as it was: the fitter can put it right. */
+/** The fitter can go on with unfinished inspections, and with those that the server has refused. */
 export const canResume = (inspection: AuditChildJob) =>
   !isInspected(inspection) || (!isSent(inspection) && inspection.paused === 'true')
 
-/** What an inspection says of its vehicle: all there is where the device does not hold that. */
+/** Makes a vehicle of what an inspection says about it, for vehicles that the device does not have. */
 export const vehicleByInspection = ({
   vehicleid,
   vehiclevrm,

@@ -10,7 +10,7 @@ import { GetWorkitemsByJobId } from '@/jobs/workItems'
 import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/audits'
 import { dated } from '@/server/jobs'
 
-/** Those of the server's audits that the device does not hold yet. */
+/** Leaves out the audits that the device has already. */
 export async function CheckForAcceptedAudits(
   audits: readonly FleetAuditJobRecord[],
   on: Queries = database,
@@ -33,7 +33,9 @@ export async function GetAllAuditJobs(on: Queries = database) {
   return { parents: ofType(JobType.FleetAudit), children: ofType(JobType.FleetInspection) }
 }
 
-/** As far as their status is still the one given: the fitter can have gone on with them. */
+/**
+ * Changes only those whose status is still the one given: the fitter can have gone on with the others in the meantime.
+ */
 export const SetMultipleAuditsToPaused = (
   audits: readonly { id: string; status: number | null }[],
   on: Queries = database,
@@ -60,7 +62,10 @@ export const SetMultipleAuditsToPaused = (
     }
   }, on)
 
-/** An inspection is a quick or a full one by its first work; without any it stays what it is. */
+/**
+ * The first work item of an inspection tells whether it is a quick or a full one. Without work it stays as it is
+ * marked.
+ */
 export async function UpdateChildJobType({ jobId }: { jobId: string | number }, on: Queries = database) {
   const work = await GetWorkitemsByJobId(String(jobId), on)
   if (!work) return
@@ -81,7 +86,7 @@ export const UpdateVehicleAuditInspectType = (jobId: string, full: boolean, quic
     on,
   )
 
-/** One that the server had refused has been put right. */
+/** It also takes back the mark of an inspection that the server had refused: the fitter has put it right. */
 export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
   changeJob(
     jobId,
@@ -91,8 +96,8 @@ export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolea
   )
 
 /**
- * The vehicle was seen at this location; without one it keeps its own. An inspection that is only paused has the date "NULL" and
- * leaves the last one.
+ * Stores where and when the vehicle was inspected. Without a location it keeps its own. A paused inspection has the
+ * date "NULL", and does not change the date of the last one.
  */
 export const UpdateAuditVehicleData = (
   vehicleId: string | number,
@@ -119,7 +124,7 @@ export const SetEndDateForAuditChild = (jobId: string, on: Queries = database) =
     on,
   )
 
-/** The server gets it when the audit is saved or ended. */
+/** The inspection is sent with its audit, when that is saved or ends. */
 export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
   changeJob(
     jobId,
@@ -128,7 +133,7 @@ export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
     on,
   )
 
-/** From start to end; without either the minutes stay. */
+/** Stores the minutes from start to end, if the inspection has both. */
 export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {
   const failed = failure('SetTotalMinutesWorkedForAuditChild', 'Failed to update job', 203, 'jobcommon')
   const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
@@ -142,7 +147,7 @@ export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Quer
   )
 }
 
-/** What the inspection in hand says of itself and of its vehicle, as the fitter leaves it. */
+/** Stores the state of the current inspection and of its vehicle when the fitter leaves it. */
 export async function recordInspection(kind: 'full' | 'quick', state: 'paused' | 'complete', tx: Queries) {
   const { id, vehicle } = currentJob()
   const isQuick = kind === 'quick'

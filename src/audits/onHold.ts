@@ -8,7 +8,7 @@ import { GetAllFleetAuditJobs_Count, GetKorvelPausedFleetAuditJobs, type FleetAu
 import { CallFailed, isSilence, mostSilences } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
 
-/** The vehicle stands where it is being inspected. */
+/** A vehicle stands at the location where it is being inspected. */
 async function UpdateVehicleLocations(locationId: number | null, vehicleId: number) {
   if (!(locationId! > 0 && vehicleId > 0)) return
   const alert = `Failed to update locationid for vehicleId ${vehicleId}`
@@ -24,7 +24,7 @@ async function UpdateVehicleLocations(locationId: number | null, vehicleId: numb
   )
 }
 
-/** Gives what kept the audit from being stored. */
+/** Gives the failure that kept the audit from being stored, if any. */
 async function store({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRecord) {
   try {
     await SaveJobDetailsLocally(await LoadJobDetails(jobId))
@@ -44,7 +44,7 @@ async function store({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRe
   }
 }
 
-/** Brings the fitter's paused audits and their inspections onto the device. One that the server can't give is left out. */
+/** Downloads the fitter's paused audits with their inspections. Those that fail are left out. */
 export async function CacheFleetAuditsOnHold() {
   if (!((await GetAllFleetAuditJobs_Count()) > 0)) return
   progress.value = 'Downloading Fleet Audits On Hold...'

@@ -13,7 +13,7 @@ import { vehicleOf } from '@/vehicles/record'
 import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 import { canResume, CheckForChildJobs, vehicleByInspection } from './inspections'
 
-/** What all jobs of an audit hold until they are worked on. */
+/** The first values of audits and inspections. */
 const untouched = { drivername: '', quickinspectcomplete: 'false', fullinspectcomplete: 'false' } as const
 
 interface AuditPlace {
@@ -22,7 +22,7 @@ interface AuditPlace {
   location: string
 }
 
-/** Makes the audit of a fleet at one location, and takes it in hand. It is its own parent. */
+/** Makes the audit of a fleet at one location and opens it. An audit is its own parent job. */
 export async function NewParentJobCall(
   { fleetId, locationId, location }: AuditPlace,
   answers: RiskAnswers,
@@ -49,7 +49,7 @@ export async function NewParentJobCall(
   return openAudit(id)
 }
 
-/** The vehicle of the inspection, which stands where the audit is. */
+/** Makes the inspection's vehicle the current one, at the location of the audit. */
 export async function SetVehicleDetails(
   vehicle: TabletVehicleRecord,
   axleConfig: string | null,
@@ -63,7 +63,7 @@ export async function SetVehicleDetails(
   })
 }
 
-/** Null where the vehicle, or the audit, is not on the device any more: what is shown is out of date. */
+/** Null means that the vehicle or the audit is no longer on the device, so the screen is out of date. */
 export async function startInspection(
   vehicleId: string,
   screen: 'job-main' | 'quickinspect',
@@ -107,8 +107,8 @@ export async function startInspection(
 }
 
 /**
- * The last one of the vehicle that can be gone on with; null where there is none any more. One that was complete is unfinished
- * until it is completed again.
+ * Opens the last inspection of the vehicle that the fitter can go on with, or gives null. If it was complete, it counts
+ * as unfinished until it is completed again.
  */
 export async function ResumeInspection(vehicleId: string): Promise<ScreenName | null> {
   const resumed = await transaction(async tx => {

@@ -6,13 +6,13 @@ import { all, one, run } from '@/database/query'
 import type { QueueItemType } from '@/upload/queue'
 import { dropCopies } from '@/upload/snapshots'
 
-// An audit and its inspections end together. The audit goes to the server after them, it is on hold as long as one of
-// them is open, and they leave the device at once. Whatever ends a job asks here: upload, screens and clean-up.
+// An audit and its inspections end together: the audit goes to the server after them, it is on hold as long as one of
+// them is open, and they are deleted together. The upload, the screens and the clean-up all ask here.
 
 const failed = (location: string, description: string, code = 203) =>
   failure(location, description, code, 'fleetauditmain')
 
-/** Which `inspection` belongs to which `audit`. It can still name one that was made here by its temporary id. */
+/** The inspection belongs to the audit. It can still name the audit by its temporary id. */
 const belongs = sql<SqlBool>`(
   audit.jobtypeid = ${JobType.FleetAudit}
   and inspection.jobtypeid = ${JobType.FleetInspection}
@@ -20,7 +20,7 @@ const belongs = sql<SqlBool>`(
   and inspection.parentjobid not in ('', 'null', 'NULL')
 )`
 
-/** Every audit that the device holds, with each of its inspections. */
+/** Each audit on the device with each of its inspections. */
 const pairs = (on: Queries) => on.selectFrom('jobs as audit').innerJoin('jobs as inspection', join => join.on(belongs))
 
 export async function readInspectionIds(auditIds: readonly string[], on: Queries = database): Promise<string[]> {
@@ -30,7 +30,7 @@ export async function readInspectionIds(auditIds: readonly string[], on: Queries
   )
 }
 
-/** The office has cancelled the audit of an inspection, and it has left the device. */
+/** True for an inspection whose audit the office has cancelled: the audit is no longer on the device. */
 export async function hasLostAudit(jobId: string, on: Queries = database): Promise<boolean> {
   const lost = on
     .selectFrom('jobs')
@@ -44,8 +44,8 @@ export async function hasLostAudit(jobId: string, on: Queries = database): Promi
 const inspectionItems: QueueItemType[] = ['PendingNewJob', 'pause', 'complete', 'cancel']
 
 /**
- * Whether the server is to hear of its inspections before the audit ends. With a cancelled audit those go that the server
- * has refused, and it need not know whose the others are.
+ * Tells whether the audit has to wait because something of its inspections is still to be sent. A cancelled audit does
+ * not wait for inspections that the server has refused, nor for the links that tell whose they are.
  */
 export async function isBehindInspections(auditId: string, isCancelled: boolean, on: Queries = database) {
   const waiting = pairs(on)
@@ -66,8 +66,8 @@ export async function isBehindInspections(auditId: string, isCancelled: boolean,
 }
 
 /**
- * The fitter gets to an inspection only through its audit. Where one is unfinished, or has work that the server lacks, an
- * audit that was completed or cancelled is on hold again, and ends anew.
+ * Puts ended audits on hold again where one of their inspections is unfinished, or has work that the server lacks. The
+ * fitter gets to an inspection only through its audit, and has to end both anew.
  */
 export async function reopenAudits(tx: Queries) {
   const notReopened = failed('reopenAudits', 'Failed to reopen the audit of an open inspection', 202)
@@ -90,7 +90,10 @@ export async function reopenAudits(tx: Queries) {
   }
 }
 
-/** Of `jobs`, for the clean-up: an inspection leaves with its audit, and that once nothing of its inspections waits. */
+/**
+ * For the clean-up of `jobs`: an inspection stays as long as its audit does, and an audit as long as something of its
+ * inspections waits for upload.
+ */
 export const staysForOthers = sql<SqlBool>`exists (
   select 1 from jobs as audit join jobs as inspection on ${belongs}
   where inspection.id = jobs.id

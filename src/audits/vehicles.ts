@@ -8,14 +8,15 @@ import { addedVehicles } from './addedVehicles'
 import { canResume, CheckForChildJobs, isInspected, vehicleByInspection } from './inspections'
 
 /**
- * What there is to inspect: the vehicles that the fitter has added, the last one first, those at the audit's location, and those that are
- * inspected already, wherever the server says that they stand, also where it does not know them. Null where the device does not hold the audit.
+ * Gives the vehicles of an audit: those that the fitter has added, the last one first, those at the audit's location,
+ * and all that are inspected already, even if they stand elsewhere or the device does not know them. Null where the
+ * device does not have the audit.
  */
 export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =>
   transaction(async tx => {
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
     if (!audit) return null
-    // The server's jobs hold the vehicle's id as a number.
+    // Jobs of the server have the vehicle's id as a number.
     const added = addedVehicles(audit.id)
     const ids = [...added, ...inspections.map(({ vehicleid }) => String(vehicleid))]
     const vehicles = await allDecoded(
@@ -37,7 +38,7 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
       return {
         ...vehicle,
         isOtherFleet: wholeNumber(vehicle.fleetid) !== wholeNumber(audit.fleetid),
-        /** The inspections that are looked at, and gone on with. */
+        /** The ids of the inspections that "Details" and "Resume" open. */
         inspected: own.findLast(isInspected)?.id ?? null,
         unfinished: own.findLast(canResume)?.id ?? null,
       }
@@ -47,7 +48,7 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
 const notRead = failure('PopulateDetailsModal', 'Failed to read the details of an inspection', 203, 'fleetauditmain')
 const measured = (depth: number | null) => (depth ? String(depth) : 'N/A')
 
-/** Where the vehicle was inspected, and what was measured at each wheel. */
+/** Gives where the vehicle was inspected and what was measured at each wheel. */
 export const inspectionDetails = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     const job = await oneDecoded(tx.selectFrom('jobs').select('location').where('id', '=', jobId), notRead)

@@ -3,7 +3,7 @@ import { encodeText, flagOf, flagOrNull, wholeNumber, yesOrNo } from '@/database
 
 export type Stored = string | number | null
 
-/** How a value of a form stands in a work item. */
+/** How a value of a form is stored in a work item. */
 export interface Cell<Value> {
   column: keyof Schema['workitems']
   shown: (stored: Stored) => Value

@@ -38,7 +38,7 @@ export const GetCountOfLocalAcceptedJobs = jobCounter(
   isToDo,
 )
 
-/** A job that was never paused or completed here has nothing to sync. */
+/** Jobs that were never paused or completed here have no value in `synced`, and don't count. */
 export const GetCountOfUnsyncedJobs = jobCounter(
   'GetCountOfUnsyncedJobs',
   'unsynced jobs stored in cache',
@@ -53,7 +53,7 @@ export const GetCountOfWorkItems_ForJobId = (jobId: string, on: Queries = databa
     sql`jobid = ${jobId}`,
   )
 
-/** Work for a wheel that has lost its place on the vehicle, or never had one. */
+/** Counts work for wheels that has no wheel: the axles have changed, or it never had one. */
 export const GetCountOfUnassignedWorkItems = (jobId: string, on: Queries = database) =>
   count(
     'workitems',
@@ -63,7 +63,7 @@ export const GetCountOfUnassignedWorkItems = (jobId: string, on: Queries = datab
       and workitemtypeid in (select id from cache_workitemtypes where classificationid = ${WorkClass.Work})`,
   )
 
-/** Held ones too. */
+/** Held items count too. */
 export const GetCountOfItemsInUploadQueue = (on: Queries = database) =>
   count(
     'uploadqueue',
@@ -85,7 +85,10 @@ export const GetCountOfHeldItemsInUploadQueue = (on: Queries = database) =>
     return held
   }, on)
 
-/** Entered here, and still to be made on the server. One that it has refused twice holds up nothing more. */
+/**
+ * Counts vehicles that are still to be made on the server. After the second refusal nothing waits for a vehicle any
+ * more.
+ */
 export const GetCountOfWaitingVehicles = (on: Queries = database) =>
   count(
     'pending_newvehicles',
@@ -94,14 +97,14 @@ export const GetCountOfWaitingVehicles = (on: Queries = database) =>
     sql`refusals < 2`,
   )
 
-// What waits is asked about in two ways.
+// Two questions about what waits, each with one answer for the whole app.
 
-/** Can anything be sent? A job made on the device counts twice: it has a queue item too. */
+/** Can anything be sent? Jobs made on the device count twice, since they have an item in the queue too. */
 export const GetCountOfAllItemsAwaitingUpload = async (on: Queries = database) =>
   (await GetNumberOfItems_ForTableName('pending_newjobs', on)) +
   (await GetCountOfWaitingVehicles(on)) +
   (await GetCountOfItemsInUploadQueue(on))
 
-/** Is all synced? A job that the server has refused is not, though there is nothing of it to send. */
+/** Has the server everything? A job that it has refused is not synced, although there is nothing to send. */
 export const isAllSynced = async (on: Queries = database) =>
   (await GetCountOfAllItemsAwaitingUpload(on)) + (await GetCountOfUnsyncedJobs(on)) === 0

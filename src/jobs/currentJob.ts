@@ -4,19 +4,21 @@ import { JobType } from '@/database/kinds'
 import { currentVehicle, type CurrentVehicle } from '@/vehicles/current'
 import { inspectionOf, type Inspection } from './kind'
 
-/** The job that the fitter has in hand, or the audit. */
+/** The job or the audit that the fitter is working on. */
 interface CurrentJob {
-  /** Empty while there is none. */
+  /** An empty text while there is none. */
   id: string
   type: number
-  /** Null for a job that is no inspection. */
   inspection: Inspection | null
-  /** The fleet's audit that an inspection belongs to. */
+  /** The audit that is open, or to which the inspection belongs. */
   audit: string | null
   vehicle: CurrentVehicle | null
 }
 
-/** Where it is worked on. */
+/**
+ * The screens on which the fitter works at a job. A new one has to be added here: uploads and reloads treat them in
+ * their own way.
+ */
 export const jobScreens: readonly ScreenName[] = [
   'job-main',
   'job-photos',
@@ -29,7 +31,7 @@ export const jobScreens: readonly ScreenName[] = [
   'wheelposition',
 ]
 
-/** The ids may change at any moment: read it where it is used, and keep no copy. */
+/** An upload can change the ids at any moment, so read it where you need it and keep no copy. */
 export function currentJob(): CurrentJob {
   const type = Number(session.get('job_current_type'))
   return {
@@ -41,33 +43,35 @@ export function currentJob(): CurrentJob {
   }
 }
 
-/** Makes a job the current one. Gives the screen on which it is worked on. */
+/** Makes a job the current one, and gives the screen that opens it. */
 export function openJob(jobId: string, jobTypeId: number): ScreenName {
-  // The page can have ended in the middle of another.
+  // If the page ended in the middle of another job, these still belong to that.
   if (currentJob().id !== jobId) for (const key of ['vehicledata', 'policiesShown'] as const) session.remove(key)
   session.set('currentjobid', jobId)
   session.set('job_current_type', String(jobTypeId))
   return jobTypeId === JobType.SupplyOnly ? 'supplyonly' : 'job-main'
 }
 
-/** An inspection is worked on wheel by wheel, or on one sheet. */
+/** Says whether the fitter inspects wheel by wheel or on one sheet. */
 export function inspectOn(screen: 'job-main' | 'quickinspect', inspection: Inspection | null) {
   if (inspection === 'individual') session.set('individualAudit', 'true')
   else session.remove('individualAudit')
   if (inspection) session.set('auditType', screen === 'quickinspect' ? 'quickInspect' : 'fullInspect')
 }
 
-/** Where the current job is worked on: its other screens lead back there. */
+/** The main screen of the current job. Its other screens lead back there. */
 export const jobScreen = (): ScreenName =>
   currentJob().inspection === 'audit' && session.get('auditType') === 'quickInspect' ? 'quickinspect' : 'job-main'
 
-/** Nothing of it stays for the next. */
 export function closeJob() {
   for (const key of ['currentjobid', 'vehicledata', 'policiesShown', 'individualAudit', 'auditType'] as const)
     session.remove(key)
 }
 
-/** Whatever was in hand before, this audit is now; without an id the fitter is about to start one. Gives the screen that opens next. */
+/**
+ * Makes an audit the current one, and gives the screen that opens it. Without an id the fitter is about to start a new
+ * audit.
+ */
 export function openAudit(auditId: string | null): ScreenName {
   if (auditId !== currentJob().audit) session.remove('auditList')
   closeJob()
@@ -79,7 +83,7 @@ export function openAudit(auditId: string | null): ScreenName {
   return 'fleetauditmain'
 }
 
-/** The same screen, to choose a single vehicle. */
+/** Opens the same screen for the inspection of a single vehicle. */
 export function openIndividualInspection(): ScreenName {
   const screen = openAudit(null)
   session.set('individualAudit', 'true')
@@ -87,5 +91,5 @@ export function openIndividualInspection(): ScreenName {
   return screen
 }
 
-/** From an inspection. */
+/** Leads from an inspection back to its audit. */
 export const returnToAudit = () => openAudit(currentJob().audit)

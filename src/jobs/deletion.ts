@@ -5,8 +5,8 @@ import { CancelLiveStock } from '@/stock/returns'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 
 /**
- * With its work items, photos and drafts, and the reports of the way to it: if it is allocated again, that is another way.
- * Its stock goes back to the van.
+ * Deletes a job with all that belongs to it, and gives its stock back to the van. The fitter's reports on his way to it
+ * go too: if the job comes again, he will report anew.
  */
 export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
@@ -44,7 +44,7 @@ export const DeleteWorkItem_ForWorkItemId = (workItemId: number, removeChildren:
     if (removeChildren) await remove('parentworkitemid', 'child work items for work item')
   }, on)
 
-/** Its work items and photos stay, for the other copy of the job. */
+/** Deletes only the job's own row. Its work items and photos belong to the other copy of the job. */
 export const DeleteJobByJobId = (jobId: string, on: Queries = database) =>
   run(on.deleteFrom('jobs').where('id', '=', jobId), timedFailure('DeleteJobByJobId', 'Failed to delete job by job ID'))
 
@@ -56,7 +56,10 @@ async function isSigned(jobId: string, description: string, on: Queries) {
   return Boolean(copy?.fittersignatureimage)
 }
 
-/** Of a job held under the server's id and its temporary one: the temporary copy, unless it alone has the fitter's signature. */
+/**
+ * The device can have a job twice, under the server's id and under its temporary one. This gives the copy to delete:
+ * the temporary one, unless only that is signed.
+ */
 export async function GetJobToDelete(jobId: string, temporaryId: string, on: Queries = database): Promise<string> {
   if (await isSigned(jobId, 'Failed to get job on tablet by VantroID', on)) return temporaryId
   return (await isSigned(temporaryId, 'Failed to get job by job ID', on)) ? jobId : temporaryId

@@ -11,18 +11,18 @@ import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download
 import { hasEnded } from './lists'
 import { judgeCopy, takeServersCopy } from './serversCopy'
 
-/** What keeps a job of the server from the device. Each screen has its own words for it. */
+/** Why a job of the server can't be brought to the device. Each screen has its own texts for these. */
 export type Hindrance =
-  /** The server refuses it to this fitter. */
-  | 'notAllocated'
-  /** The job or its fleet could not be fetched. */
-  | 'notDownloaded'
-  | 'noVehicle'
+  /** The job belongs to somebody else. */
+  'notAllocated' | 'notDownloaded' | 'noVehicle'
 
 export const isHindrance = (outcome: ServerJobRecord | Hindrance | null): outcome is Hindrance =>
   typeof outcome === 'string'
 
-/** Null where the job is still the fitter's: only the server's own no says that it has gone. Its silence is as no connection. */
+/**
+ * Null means that the job is still the fitter's. A server that does not answer is treated like no connection: the work
+ * goes on.
+ */
 export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'notDownloaded' | null> {
   try {
     return (await CheckJobAllocation(jobId)) === true ? null : 'gone'
@@ -32,7 +32,7 @@ export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'no
   }
 }
 
-/** Stores nothing. */
+/** Fetches a job and stores nothing. */
 export async function downloadJob(jobId: string): Promise<ServerJobRecord | Hindrance> {
   try {
     return await LoadJobDetails(jobId)
@@ -43,8 +43,8 @@ export async function downloadJob(jobId: string): Promise<ServerJobRecord | Hind
 }
 
 /**
- * Fetches the job's fleet where the device does not hold it, and its vehicle in any case, unless an older copy will do. Supplies and
- * audits are for no vehicle.
+ * Fetches the job's fleet if the device lacks it, and its vehicle even if the device has it, unless an older copy is
+ * fine. Supply-only jobs and audits have no vehicle.
  */
 export async function downloadFleetAndVehicle(
   { fleetId, vehicleId, jobTypeId }: Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'>,
@@ -54,7 +54,7 @@ export async function downloadFleetAndVehicle(
   try {
     await CheckIfFleetExists(fleetId)
     if (jobTypeId === JobType.SupplyOnly || jobTypeId === JobType.FleetAudit) return null
-    // Worked on without one, and given its vehicle as it is completed.
+    // The fitter works without a vehicle, and the job gets one when it is completed.
     if (!isServerId(vehicleId)) return null
     if (isOlderCopyFine && (await GetVehicleDetailsById(vehicleId))) return null
     missing = 'noVehicle'
@@ -62,12 +62,12 @@ export async function downloadFleetAndVehicle(
     return null
   } catch (error) {
     if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error
-    // The vehicle can be there, and its own fleet not.
+    // The vehicle can have come while its own fleet could not be fetched.
     return error.cause instanceof CallFailed ? 'notDownloaded' : missing
   }
 }
 
-/** With its fleet and vehicle, unless it has ended there. Stores nothing of the job itself. */
+/** Fetches a job, and stores its fleet and vehicle unless the job has ended. */
 async function fetchJob(
   jobId: string,
   jobTypeId: number,
@@ -78,7 +78,7 @@ async function fetchJob(
   return (await downloadFleetAndVehicle({ ...job, jobTypeId }, isOlderVehicleFine)) ?? job
 }
 
-/** Null where the server does not say in time: the work goes on with what the device has. */
+/** Null means that the server has not answered in time. The work goes on with the device's copy. */
 async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | null> {
   if (!(await isServerThere())) return null
   const job = await inTime(inPassing(fetchJob(jobId, jobTypeId, true)))
@@ -88,8 +88,9 @@ async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJob
 }
 
 /**
- * Has the device hold a job with all that the work needs, up to date where the server's copy counts. Gives what the server says of it, null
- * where it was not asked or did not answer. One that has ended there is not stored. The type is that of the list, whatever the record says.
+ * Brings a job to the device with all that the work needs, or brings the device's copy up to date. Gives the server's
+ * record, or null where the server was not needed or did not answer. A job that has ended on the server is not stored.
+ * `jobTypeId` is the type in the list that the fitter saw, which counts even if the record has another.
  */
 export async function holdJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance | null> {
   const copy = await judgeCopy(jobId)

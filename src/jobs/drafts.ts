@@ -3,22 +3,25 @@ import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, run } from '@/database/query'
 
-/** Whose, and of what. */
+/** The screen and the job that a draft belongs to. */
 export interface DraftKey {
   jobid: string
   userid: string
   screen: string
-  /** Of a wheel; empty where the screen is not about one. */
+  /** The wheel's position, or an empty text where the screen is not about a wheel. */
   position: string
 }
 
-/** A field's name and its value as JSON. */
+/** The name of a field and its value as JSON. */
 export type DraftField = readonly [field: string, value: string]
 
 const of = ({ jobid, userid, screen, position }: DraftKey) =>
   sql<boolean>`jobid = ${jobid} and userid = ${userid} and screen = ${screen} and position = ${position}`
 
-/** In the order of their writing: a field can stand there twice, from before and after the job got another id. */
+/**
+ * Gives the fields in the order in which they were written. A field can be there twice if the job got another id
+ * meanwhile: the later one counts.
+ */
 export async function readDraft(key: DraftKey, names: readonly string[]): Promise<DraftField[]> {
   const fields = await all(
     database
@@ -32,7 +35,7 @@ export async function readDraft(key: DraftKey, names: readonly string[]): Promis
   return fields.map(({ field, value }) => [field!, value!])
 }
 
-/** One statement, so that a page that is about to end can still write it. */
+/** It is a single statement, so that a page that is about to end can still write it. */
 export const writeDraft = (key: DraftKey, fields: readonly DraftField[]) =>
   run(
     database

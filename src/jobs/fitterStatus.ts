@@ -6,16 +6,16 @@ import { encodeText } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
 
 interface Report {
-  /** The fitter's own time. */
+  /** The time that the fitter has given. */
   eta?: string
   comments?: string
-  /** Why he is late. */
+  /** The reason why he is late. */
   reasonId?: number
-  /** A job that the device does not hold yet takes it from here. */
+  /** If the job is not on the device yet, it takes this over when it comes. */
   siteCondition?: string
 }
 
-/** Stores what the fitter reports of an accepted job, with the queue item that tells the server. */
+/** Stores a report on an accepted job, and queues it for the server. */
 export const CacheNewStatusUpdate = (
   jobId: string,
   statusId: number,
@@ -46,14 +46,14 @@ export const CacheNewStatusUpdate = (
     await AddQueueItem({ type: 'fitterStatus', jobId, itemId: stored!.id }, tx)
   }, on)
 
-/** Sent ones too, as stored: the upload sends them so. */
+/** Gives all reports, also those that were sent. */
 export const GetTabletStatusUpdatesByJobId = (jobId: string, on: Queries = database) =>
   all(
     on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId),
     timedFailure('GetTabletStatusUpdatesByJobId', `Failed to get status updates for job ${jobId}`),
   )
 
-/** Clears the job's reports once it is started. Those that the server has not had yet stay. */
+/** Deletes the reports once the job is started. Those that still wait for upload stay. */
 export const DeleteQueuedFitterStatusUpdate = (jobId: string, on: Queries = database) =>
   run(
     on

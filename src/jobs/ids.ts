@@ -9,7 +9,7 @@ import { one, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
 import { renameVehicle } from '@/vehicles/current'
 
-/** A column that holds an id, and what else changes with it. */
+/** A column that holds an id, and what else changes in the row together with it. */
 type Place = {
   [Name in TableName]: [
     table: Name,
@@ -29,7 +29,7 @@ const notVehicle = failure('UpdateVehicleId_All', 'Failed to update vehicle id i
 
 const released = sql`, holdinqueue = 'false'`
 
-/** Beside the job's own row. */
+/** All columns with a job's id, except in the job's own row. */
 const jobPlaces: Place[] = [
   ['workitems', 'jobid', notIn('work items cache')],
   ['photos', 'jobid', notIn('photos cache')],
@@ -37,7 +37,7 @@ const jobPlaces: Place[] = [
   ['cache_vehiclestock', 'jobId', notIn('cache_vehiclestock')],
   ['livestock_transactions', 'jobId', notIn('livestock_transactions'), sql`, jobInitiated = 'true'`],
   ['queue_casings', 'jobId', notIn('queue_casings')],
-  // A casing without a serial number has the job's id there.
+  // Casings without a serial number have the job's id here.
   ['queue_casings', 'casingSerialNumber', notIn('queue_casings')],
   ['cache_casings', 'jobId', notIn('cache_casings')],
   ['cache_riskassessmentanswers', 'jobId', notIn('cache_riskassessmentanswers')],
@@ -54,7 +54,7 @@ const parentPlaces: Place[] = [
   ['pending_newjobs', 'parentjobid', notParent('pending jobs')],
 ]
 
-/** Beside the vehicle's own row. */
+/** All columns with a vehicle's id, except in the vehicle's own row. */
 const vehiclePlaces: Place[] = [
   ['cache_vehicleaxledata', 'vehicleid', notVehicle],
   ['jobs', 'vehicleid', notVehicle],
@@ -64,7 +64,7 @@ const vehiclePlaces: Place[] = [
   ['uploadqueue', 'vehicleid', notVehicle, released],
 ]
 
-/** Every column in which a vehicle's id can stand. */
+/** All columns in which a vehicle's id can stand. */
 export const vehicleIdColumns = [
   ...vehiclePlaces.map(([table, column]) => [table, column] as const),
   ['cache_vehicledata', 'id'],
@@ -79,7 +79,10 @@ async function replaceId(places: readonly Place[], oldId: string, newId: string,
   }
 }
 
-/** Can be repeated for what still has the old id. Where the job is held under the new id too, both rows stay. */
+/**
+ * Replaces a job's temporary id everywhere. It can run again for rows that were written with the old id since. If the
+ * device has the job under the new id too, both rows stay.
+ */
 export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on: Queries = database) =>
   transaction(async tx => {
     forgetId(oldJobId)
@@ -96,7 +99,10 @@ export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on
     })
   }, on)
 
-/** For the inspections of an audit. The audit screen looks for those that have the old id, so there it goes on meaning itself. */
+/**
+ * Replaces the id of an audit in its inspections. The old id is not remembered, since the audit looks for inspections
+ * that still have it.
+ */
 export const UpdateParentJobId_All = (newParentJobId: string, oldParentId: string, on: Queries = database) =>
   transaction(tx => replaceId(parentPlaces, oldParentId, newParentJobId, tx), on)
 
@@ -118,7 +124,8 @@ function log(description: string, ...details: string[]) {
 }
 
 /**
- * The server's vehicle is here already: it keeps its own axles, unless it has none, or the fitter's are on their way to the server.
+ * The device has the server's vehicle already, so the temporary row is deleted. Its axles replace the others only if
+ * there are none, or if the fitter's are on their way to the server.
  */
 async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries) {
   log('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)

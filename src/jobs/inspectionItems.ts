@@ -5,7 +5,8 @@ import { allDecoded, one, run } from '@/database/query'
 import type { Cell } from './cells'
 import type { WorkItem } from './workItems'
 
-// An inspection writes one work item a wheel: the first that has no parent there, whatever its type, or a new one.
+// An inspection has one work item for each wheel. If the wheel has work already, the first item without a parent takes
+// the readings, whatever its type.
 
 interface Wheel {
   wheelPosition: string
@@ -13,11 +14,11 @@ interface Wheel {
 
 export type Cells<Row extends Wheel> = { readonly [Field in Exclude<keyof Row, 'wheelPosition'>]: Cell<Row[Field]> }
 
-/** How the rows are written, where it goes beyond their values. */
+/** Special rules for how the rows are written. */
 interface Writing<Row extends Wheel> {
-  /** What the fitter does not see is left alone in work that stands there. */
+  /** Values that the fitter does not see stay unchanged in existing work. */
   isShown?: (field: keyof Row) => boolean
-  /** What else changes in that work. */
+  /** Other columns that change in existing work. */
   besides?: (before: WorkItem, after: Partial<WorkItem>) => Partial<WorkItem>
 }
 
@@ -37,7 +38,7 @@ const itemOf = <Row extends Wheel>(
 const parentless = (jobId: string, on: Queries) =>
   on.selectFrom('workitems').where('jobid', '=', jobId).where('parentworkitemid', 'is', null).orderBy('id')
 
-/** A row for each wheel, with what is stored there. */
+/** Gives a row for each wheel with its stored values. */
 export async function RetrieveDetailsFromDatabase<Row extends Wheel>(
   jobId: string,
   wheelPositions: readonly string[],
@@ -72,7 +73,7 @@ const UpdateExistingWorkItem = (id: number, item: Partial<WorkItem>, tx: Queries
     failure('SaveDetails/UpdateExistingWorkItem', `Failed to update work item ${id}`, 202, 'quickinspect'),
   )
 
-/** Its date says only that it is done. */
+/** The completion date has no meaning but that the work is done. */
 const CreateNewWorkItem = (jobId: string, wheelPosition: string, item: Partial<WorkItem>, tx: Queries) =>
   run(
     tx.insertInto('workitems').values({
@@ -87,7 +88,7 @@ const CreateNewWorkItem = (jobId: string, wheelPosition: string, item: Partial<W
     failure('SaveDetails/CreateNewWorkItem', 'Failed to create quick inspect work item', 201, 'quickinspect'),
   )
 
-/** Belongs into the transaction of the save. */
+/** Writes the rows. Call it in the transaction of the save. */
 export async function ProcessQuickInspections<Row extends Wheel>(
   jobId: string,
   rows: readonly Row[],

@@ -3,14 +3,14 @@ import { inPassing } from '@/server/failures'
 import { AddOrUpdateJobPhoto_MultipleDetails, GetQuickInspectPhotos_ByJobId } from './photos'
 
 export interface InspectionPhoto {
-  /** Null until it is stored. */
+  /** Null until the photo is stored. */
   id: number | null
   position: string
   image: string
   imageSource: string | null
 }
 
-/** Where they can't be read, the inspection goes on without them. */
+/** If the photos can't be read, the inspection goes on without them. */
 export const loadInspectionPhotos = async (jobId: string): Promise<InspectionPhoto[]> =>
   ((await inPassing(GetQuickInspectPhotos_ByJobId(jobId))) ?? []).map(({ id, position, image, imageSource }) => ({
     id,
@@ -19,7 +19,7 @@ export const loadInspectionPhotos = async (jobId: string): Promise<InspectionPho
     imageSource,
   }))
 
-/** Those taken since the last save: the server has the others, or gets them anyway. Belongs into the transaction of the save. */
+/** Stores only photos that are new since the last save. Call it in the transaction of the save. */
 export async function saveInspectionPhotos(
   jobId: string,
   photos: readonly InspectionPhoto[],

@@ -18,7 +18,7 @@ const isInspection = ({ workitemtypeid }: WorkItem) =>
 const isMeasured = ({ treaddepthouter, treaddepthmiddle, treaddepthinner }: WorkItem) =>
   (treaddepthouter ?? 0) + (treaddepthmiddle ?? 0) + (treaddepthinner ?? 0) > 0
 
-/** Any other work beside full inspections, goods and services too, makes it a quick one. */
+/** Anything beside full inspections makes it a quick inspection, goods and services too. */
 function inspectionOf(work: readonly WorkItem[], wheelPositions: readonly string[]) {
   const wheels = wheelPositions.length
   const primary = work.filter(isPrimary)
@@ -28,7 +28,7 @@ function inspectionOf(work: readonly WorkItem[], wheelPositions: readonly string
   return { full, quick: !full && primary.every(item => isInspection(item) || isMeasured(item)) }
 }
 
-/** Marks the job with the inspection that its work amounts to. Where that can't be told, the marks stay and the log knows. */
+/** Marks the job as a quick or a full inspection by its work. If the work can't be read, the marks stay. */
 export async function InspectionCheck(
   jobId: string,
   wheelPositions: readonly string[] | undefined,
@@ -63,7 +63,7 @@ export async function InspectionCheck(
   await SetInspectionType(jobId, quick, full, on)
 }
 
-/** Adds the primary work at wheels that the vehicle does not have. Work without a wheel is in the count already. */
+/** Adds to the count the work at wheels that the vehicle does not have. Work without a wheel is counted already. */
 export async function GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(
   wheelPositions: readonly string[],
   jobId: string,

@@ -1,6 +1,6 @@
 import { JobType } from '@/database/kinds'
 
-/** A vehicle is inspected as one of a fleet's, or on its own. */
+/** A vehicle is inspected in the audit of its fleet, or individually. */
 export type Inspection = 'audit' | 'individual'
 
 interface Row {
@@ -8,7 +8,6 @@ interface Row {
   isIndividualAudit: string | null
 }
 
-/** Null for a job that is no inspection. */
 export function inspectionOf({ jobtypeid, isIndividualAudit }: Row): Inspection | null {
   if (jobtypeid === JobType.FleetInspection) return 'audit'
   return jobtypeid === JobType.ScheduledWork && isIndividualAudit === 'true' ? 'individual' : null

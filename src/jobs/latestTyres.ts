@@ -4,8 +4,8 @@ import { currentJob } from './currentJob'
 const isReading = (value: string | number | null) => value !== null && value !== '' && value !== 0 && value !== -1
 
 /**
- * Keeps the latest reading of each kind for each of these wheels of the current job: the pressure can come from one piece
- * of work and the tread depths from another.
+ * Stores the latest readings of these wheels. Each kind is looked up by itself: the pressure can come from one work
+ * item and the tread depths from another.
  */
 export const UpdateCurrentTyreDetails_All = (wheelPositions: readonly string[], on: Queries = database) =>
   transaction(async tx => {

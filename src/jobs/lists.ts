@@ -4,7 +4,7 @@ import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all } from '@/database/query'
 
-/** On the server as here; 26 is a status that only the server gives. */
+/** Statuses of accepted jobs. Only the server uses 26. */
 export const acceptedStatuses = [
   JobStatus.Accepted,
   JobStatus.EtaToSite,
@@ -16,21 +16,24 @@ const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Sent, JobStatu
 
 export const countsAsAccepted = (statusId: number | null) => acceptedStatuses.includes(statusId!)
 
-/** Nobody works on it any more. */
+/** True once nobody works on the job any more. */
 export const hasEnded = (statusId: number | null) => (ended as readonly (number | null)[]).includes(statusId)
 
-// In which list a job of the device stands, for queries of `jobs`.
+// Conditions for queries of `jobs`. They say in which list of the app a job stands.
 
 export const isToDo = sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) and begun is not 'true')`
 
-/** Begun, and left by no exit, as when the page ends in the middle of the work. A job made on the device has no status until its first exit. */
+/**
+ * The fitter has begun the job and not paused or ended it, as when the page was closed in the middle of the work. Jobs
+ * made on the device have no status until then.
+ */
 export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and status not in (${sql.join(ended)}))`
 
-/** Where the fitter gets back to the work. */
+/** The fitter finds these jobs under "Jobs On Hold". */
 export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isCutShort})
   and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`
 
-/** Fleet audits have a list of their own, with those that are in the middle of the work. */
+/** Fleet audits have a list of their own. It also shows those that were just accepted. */
 export const isAuditOnHold = sql<SqlBool>`(jobtypeid = ${JobType.FleetAudit} and (status is null or status not in (${sql.join(ended)})))`
 
 export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>

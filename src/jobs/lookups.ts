@@ -15,7 +15,9 @@ export const GetJobDetails_ForListOfJobIds = (jobIds: readonly string[], on: Que
     failure('GetJobDetails_ForListOfJobIds', 'Failed to read job details for list of Job Ids', 203),
   )
 
-/** -1 where the device does not hold the job; one made here has no status until it is paused, completed or cancelled. */
+/**
+ * Gives -1 where the device does not have the job. A job made here has null until it is paused, completed or cancelled.
+ */
 export async function GetCurrentJobStatus_ForJobId(jobId: string, on: Queries = database): Promise<number | null> {
   const held = await one(
     job(jobId, on).select('status'),
@@ -44,22 +46,22 @@ export async function GetJobTypeByJobId(jobId: string, on: Queries = database): 
   return held?.jobtypeid ?? null
 }
 
-/** The jobs that had this temporary id. */
+/** Gives the jobs that had this temporary id before. */
 export const GetJobByBatchNumber = (temporaryId: string, on: Queries = database) =>
   all(
     jobs(on).selectAll().where('batchnumber', '=', temporaryId),
     failure('GetJobByBatchNumber', `Failed to get job by batch number ${temporaryId}`, 202),
   )
 
-/** What the server calls the job, also for who still has its temporary id; null while it does not know it. */
+/** Gives the server's id of a job, also for its temporary id. Null while the server does not know the job. */
 export async function GetServerJobId(jobId: string | null, on: Queries = database): Promise<string | null> {
   if (isServerId(jobId)) return jobId
-  // The server's own jobs never had a temporary id, and all hold the same word for none.
+  // Jobs of the server have "null" for their temporary id, so it must not be looked up.
   if (!isSet(jobId)) return null
   return (await GetJobByBatchNumber(jobId!, on)).find(({ id }) => isServerId(id))?.id ?? null
 }
 
-/** A job made here that the server does not know yet, as stored: the upload sends it so. */
+/** Gives a job that still waits to be made on the server. */
 export const GetPendingJob = (temporaryId: string, on: Queries = database) =>
   one(
     on.selectFrom('pending_newjobs').selectAll().where('id', '=', temporaryId),
@@ -74,7 +76,7 @@ export const GetListOfUnsyncedCompletedJobs = (on: Queries = database) =>
     ),
   )
 
-/** One for each update: a job can be named more than once. */
+/** A job is listed once for each update that waits. */
 export const GetListOfJobIdsForPendingStatusUpdate_ForStatusId = (statusId: number, on: Queries = database) =>
   idsOf(
     all(
@@ -87,7 +89,7 @@ export const GetListOfJobIdsForPendingStatusUpdate_ForStatusId = (statusId: numb
     ),
   )
 
-/** Rejections that wait for the server come first; a job can be named twice. */
+/** Rejections that wait for upload come first. A job can be listed twice. */
 export async function GetListOfCancelledAndRejectedJobs(on: Queries = database): Promise<string[]> {
   const closed = await idsOf(
     all(
@@ -98,7 +100,7 @@ export async function GetListOfCancelledAndRejectedJobs(on: Queries = database):
   return [...(await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected, on)), ...closed]
 }
 
-/** What has ended here and waits for upload: the server's lists still have it. */
+/** Gives the jobs that have ended here while the server's lists still have them. */
 export const GetIdsOfJobsEndedHere = async (on: Queries = database) =>
   new Set([...(await GetListOfUnsyncedCompletedJobs(on)), ...(await GetListOfCancelledAndRejectedJobs(on))])
 

@@ -9,8 +9,8 @@ import { AddNewJobToUploadQueue, type MadeJob } from '@/upload/newJobs'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
 
 /**
- * A job that the fitter makes stands on the device as soon as it waits for the server, with the answers to its risk assessment.
- * `own` is what only jobs of its kind have, and the server's id where it has made the job already. Gives the job's id.
+ * Stores a job that the fitter makes, queues it for the server, and gives its id. `own` has values that only jobs of
+ * its kind need, and the server's id if the server has made the job already.
  */
 export const CreateNewJob = (
   job: MadeJob,
@@ -19,7 +19,7 @@ export const CreateNewJob = (
   on: Queries = database,
 ): Promise<string> =>
   transaction(async tx => {
-    // No stock belongs to the inspection of a vehicle.
+    // An individual inspection has no stock, so the warehouse need not hear of it.
     const id = own.id ?? (await AddNewJobToUploadQueue(job, own.isIndividualAudit ? {} : companySettings(), tx))
     await run(
       tx.insertInto('jobs').values({

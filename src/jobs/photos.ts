@@ -5,17 +5,17 @@ import { all, one, orNull, run } from '@/database/query'
 import { UNASSIGNED } from './workItems'
 
 export interface PhotoDetails {
-  /** The photo that this one replaces, by the id that a write or a read gave. */
+  /** The id of the photo that this one replaces. */
   photoId?: number | null
   image: string
   comment: string | null
   type?: string | null
-  /** Left out for photos of the job as a whole. */
+  /** Photos of the job as a whole have none. */
   wheelPos?: string | null
   imageSource?: string | null
 }
 
-/** Some texts of the screens have soft hyphens, which are for the screen alone. */
+/** Texts of the screens can have soft hyphens, which must not get into the data. */
 const withoutSoftHyphens = (comment: string | null) => comment?.replaceAll('\u00ad', '') ?? null
 
 const write = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
@@ -46,14 +46,14 @@ const write = (jobId: string, photos: readonly PhotoDetails[], location: string,
     },
   )
 
-/** Gives the photo's id, which replaces it at the next write. A photo that was uploaded is uploaded again. */
+/** Stores a photo and gives its id. A photo that replaces one is uploaded again. */
 export const AddOrUpdateJobPhoto = async (
   jobId: string,
   photo: PhotoDetails,
   on: Queries = database,
 ): Promise<number> => (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id
 
-/** A photo of which a job has one of a kind: another takes its place. */
+/** For photos of which a job has only one of each type: a new one replaces the old. */
 export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: string }, on: Queries = database) =>
   transaction(async tx => {
     const stored = await one(
@@ -69,7 +69,7 @@ export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: stri
     return AddOrUpdateJobPhoto(jobId, { ...photo, photoId: stored?.id }, tx)
   }, on)
 
-/** Gives their ids, as for one. */
+/** Stores several photos and gives their ids. */
 export const AddOrUpdateJobPhoto_MultipleDetails = async (
   jobId: string,
   photos: readonly PhotoDetails[],
@@ -83,7 +83,7 @@ const photosOf = (jobId: string, on: Queries) =>
 export const GetPhotoDetailsByJobId = (jobId: string, on: Queries = database) =>
   all(photosOf(jobId, on), failure('GetPhotoDetailsByJobId', `Failed to find photos for job ${jobId}`, 201))
 
-/** Apart from the others: the last one whose type is an empty text. */
+/** Gives the last photo without a type apart from the others. */
 export async function GetPhotoDetailsByJobAndWheelPosition(jobId: string, position: string, on: Queries = database) {
   const photos = await all(
     photosOf(jobId, on).where('position', '=', position),
@@ -125,7 +125,7 @@ export const GetQuickInspectPhotos_ByJobId = (jobId: string, on: Queries = datab
     timedFailure('GetQuickInspectPhotos_ByJobId', `Failed to get QuickInspect photos against job id ${jobId}`),
   )
 
-/** Without a type; one without a source counts as the camera's. */
+/** Photos without a type. Those without a source count as taken with the camera. */
 const plainFrom = (source: 'Camera' | 'Gallery') =>
   sql<boolean>`coalesce(type, '') = '' and coalesce(nullif(imageSource, ''), 'Camera') = ${source}`
 
@@ -191,7 +191,7 @@ export const DeleteJobPhotosByTypeAndPosition = (
     ),
   )
 
-/** Another job's photo stays. */
+/** The job's id makes sure that no photo of another job is deleted. */
 export const DeletePhotos_ByPhotoId = (photoId: number | null, jobId: string, on: Queries = database) =>
   run(
     on.deleteFrom('photos').where('id', '=', photoId).where('jobid', '=', jobId),
@@ -204,11 +204,14 @@ export const DeletePhotoById = (photoId: number, on: Queries = database) =>
     failure('DeletePhotoById', `Failed to delete photo ID ${photoId}`, 201),
   )
 
-/** Where the work of a wheel position goes; null where it is deleted. */
+/** A wheel's work moves to another position, or is deleted where `to` is null. */
 interface PhotoMove {
   from: string
   to: string | null
-  /** Several works can have lost their wheel: the photos of each go with it alone. */
+  /**
+   * Set for work without a wheel: several items can have the position "UNASSIGNED", and each takes only its own photos
+   * along.
+   */
   workItemId?: number
 }
 
@@ -221,14 +224,14 @@ const unmoved = (jobId: string, { from, to }: PhotoMove) =>
         201,
       )
 
-/** Photos of lost work that name no work item go with the last of it. */
+/** Photos without a wheel that name no work item stay until the last work without a wheel leaves. */
 const isNobodyElses = sql<boolean>`not (position = ${UNASSIGNED} and workitemid is null and exists (
   select 1 from workitems where workitems.jobid = photos.jobid and wheelposition = ${UNASSIGNED}))`
 
 /**
- * Moves and deletes all at once, each photo by the position that it had before: two wheels can change places. Of several moves
- * from one position the first holds. The comments of all photos at a new position then name that one. Photos of the job as a
- * whole stay.
+ * Moves and deletes the photos of several wheels at once. Each goes by the position that it had before, since two
+ * wheels can change places. If two moves start at the same position, the first one counts. The comments of the photos
+ * name the new position.
  */
 export async function movePhotos(
   jobId: string,
@@ -288,6 +291,5 @@ export const UpdateWorkItemPhotoPositions = (
   on: Queries = database,
 ) => movePhotos(jobId, [{ from, to }], inComments, on)
 
-/** Whatever their type or source. */
 export const DeletePhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
   movePhotos(jobId, [{ from: position, to: null }], false, on)

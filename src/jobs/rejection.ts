@@ -8,20 +8,21 @@ import { currentJob } from './currentJob'
 import { DeleteJob_ForJobId } from './deletion'
 import { GetCurrentJobStatus_ForJobId } from './lookups'
 
-/** The server or the fitter has done it meanwhile. One that the office has cancelled is not on the device any more. */
+/**
+ * True where the job was rejected in the meantime, or the office has cancelled it: then it is no longer on the device.
+ */
 export async function isCurrentJobRejected(): Promise<boolean> {
   const status = await GetCurrentJobStatus_ForJobId(currentJob().id)
   return status === JobStatus.Rejected || status === -1
 }
 
 export interface Rejection {
-  /** Of the list of reasons. */
   reasonId: number
-  /** Empty where the reason takes none. */
+  /** An empty text where the reason takes no comment. */
   comments: string
 }
 
-/** The job leaves the device. The queue tells the server why, unless it has been told already. */
+/** Deletes the job from the device. `untold` is queued for the server; null means that the server knows already. */
 export const markJobRejected = (
   jobId: string,
   untold: Rejection | null,

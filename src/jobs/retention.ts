@@ -50,13 +50,16 @@ interface Expired {
   undeleted: Failure
 }
 
-/** All that a job has goes with it, and the inspections of an audit, or nothing. What still waits for upload needs its job. */
+/**
+ * Deletes expired jobs with all that belongs to them, and audits with their inspections. Jobs with something in the
+ * upload queue stay.
+ */
 const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on: Queries) =>
   transaction(async tx => {
     await reopenAudits(tx)
     const before = expiry()
     const waiting = tx.selectFrom('uploadqueue').select('jobid').where('jobid', 'is not', null)
-    // An empty text, as a job without a date may have it, is never below a number.
+    // A job without a date can have an empty text here. SQLite sorts texts after all numbers, so it stays.
     const jobs = await all(
       tx
         .selectFrom('jobs')
@@ -83,7 +86,7 @@ const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on
     await run(tx.deleteFrom('jobs').where(sql`id`, 'in', listed), undeleted)
   }, on)
 
-/** Those that the server has had for long enough. */
+/** Deletes jobs that were sent longer ago than the settings say. */
 export async function DeleteCompletedJobs_ByDateCompleted(on: Queries = database) {
   await logInfo(
     {

@@ -16,27 +16,27 @@ export interface RiskQuestion {
   isMandatory: boolean
   isYesValid: boolean
   isNoValid: boolean
-  /** Null is not answered yet. */
+  /** Null means not answered yet. */
   answer: boolean | null
-  /** Shown while the answer is yes. They keep their own answers meanwhile. */
+  /** Shown only while the answer is yes. They keep their own answers while they are hidden. */
   followUps: RiskQuestion[]
 }
 
-/** What the fitter says of a hazard that is there. */
+/** What the fitter has entered for a hazard that he has ticked. */
 interface PresentHazard {
   action: string
   isReduced: boolean | null
 }
 
-/** The form that stands in front of the start of work. */
+/** The form that the fitter fills in before he starts to work. */
 export interface RiskForm {
   questions: RiskQuestion[]
   hazards: { id: number; text: string }[]
-  /** By the hazard's id, in the order in which they were ticked. */
+  /** Keyed by the hazard's id, in the order in which the fitter has ticked them. */
   present: Map<number, PresentHazard>
 }
 
-/** Not of a job yet: one that the fitter makes has its id only when it is stored. */
+/** Answers without a job's id: a job that the fitter makes gets its id only when it is stored. */
 export type RiskAnswers = Omit<Answer, 'jobId'>[]
 
 const choiceOf = (stored: Flag | null) => (stored === null ? null : stored === 'true')
@@ -67,7 +67,7 @@ const unanswered = ({
   followUps: childQuestions.map(unanswered),
 })
 
-/** A question comes before its follow-ups, which are taken back only where they show. */
+/** Puts stored answers back into the form. Follow-ups get theirs only where they are shown. */
 function takeBack({ questions, hazards, present }: RiskForm, stored: Awaited<ReturnType<typeof GetAnswersByJobId>>) {
   for (const {
     questionId,
@@ -91,7 +91,7 @@ function takeBack({ questions, hazards, present }: RiskForm, stored: Awaited<Ret
   }
 }
 
-/** Null where nothing is asked before a job of this type. With the job's id it has the answers that were stored for the job. */
+/** Gives the form, or null where jobs of this type have none. With a job's id it has the stored answers of that job. */
 export async function GetRiskForm(jobTypeId: number, jobId?: string): Promise<RiskForm | null> {
   if (!(await RiskAssessmentQuestionsExist(jobTypeId))) return null
   const questions = await PopulateRiskAssessmentChildQuestions(
@@ -103,7 +103,7 @@ export async function GetRiskForm(jobTypeId: number, jobId?: string): Promise<Ri
     hazards: hazards.map(({ questionId, questionContent }) => ({ id: questionId!, text: questionContent ?? '' })),
     present: new Map(),
   }
-  // The log knows of answers that can't be read; they are given anew.
+  // If the answers can't be read, the fitter gives them again.
   if (jobId !== undefined) takeBack(form, await GetAnswersByJobId(jobId).catch(() => []))
   return form
 }
@@ -111,22 +111,22 @@ export async function GetRiskForm(jobTypeId: number, jobId?: string): Promise<Ri
 const isAccepted = ({ answer, isYesValid, isNoValid }: RiskQuestion) =>
   answer ? isYesValid : answer === false && isNoValid
 
-/** One that takes both answers, or neither, holds nobody up. */
+/** A question for which both answers are valid, or neither is, lets every fitter pass. */
 const isPassed = (question: RiskQuestion) =>
   !question.isMandatory || question.isYesValid === question.isNoValid || isAccepted(question)
 
-/** One that takes neither answer wants a yes all the same. */
+/** A follow-up for which neither answer is valid still needs a yes. */
 const isFollowUpPassed = (question: RiskQuestion) =>
   !question.isMandatory || (question.isYesValid || question.isNoValid ? isAccepted(question) : question.answer === true)
 
-/** Only a yes that the question need not have has follow-ups that count. */
+/** Follow-ups count only where yes was a free choice. */
 const countedFollowUps = ({ isMandatory, isYesValid, isNoValid, answer, followUps }: RiskQuestion) =>
   isMandatory && isYesValid && isNoValid && answer ? followUps : []
 
 const recordOf = ({ id, answer }: RiskQuestion, questionIsParent: boolean) =>
   ({ questionId: id, questionType: 1, questionIsParent, isYesSelected: answer }) as const
 
-/** Whether work may start, and what is stored of the form. */
+/** Tells whether the work may start, and gives the answers to store. */
 export function judge({ questions, present }: RiskForm): { isPassed: boolean; answers: RiskAnswers } {
   const hazards = [...present].map(
     ([questionId, { action, isReduced }]) =>
@@ -153,7 +153,7 @@ export function judge({ questions, present }: RiskForm): { isPassed: boolean; an
   }
 }
 
-/** Joins the transaction that starts the job; for one that the fitter makes, after the job itself is queued. */
+/** Call it in the transaction that starts the job. A job that the fitter makes has to be queued before its answers. */
 export const QueueRiskAnswers = (jobId: string, answers: RiskAnswers, on: Queries = database) =>
   transaction(async tx => {
     if (!answers.length) return

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { GetAll30MinRetorqueTimestampsByJob } from './workItems'
 
-/** Tags and wrench numbers are texts: 9 comes after 10. */
+/** Tags and wrench numbers are compared as texts, so "9" is higher than "10". */
 export async function SetTorqueTargetTagAndWrenchNumberOnJob_ForJobId(jobId: string, on: Queries = database) {
   await sql`update jobs set (torquetarget, torquetagnumber, torquewrenchnumber) = (
     select coalesce(max(nullif(torque, '')), 0), coalesce(max(torquetag), ''), coalesce(max(torquewrenchnumber), '')
@@ -16,10 +16,13 @@ export async function SetWheelRemovedOnJob_ForJobId(jobId: string, on: Queries =
   where id = ${jobId}`.execute(on)
 }
 
-/** Whether the wheels have had their 30 minutes, from a time in seconds. */
+/** Tells whether 30 minutes have passed since a time in seconds. */
 export const Validate30MinRetorque = (retorqued: number) => Date.now() / 1000 - retorqued >= 30 * 60
 
-/** The wheel that has not had its 30 minutes; null where none is left. The last one decides: when its time is over, that of all others is. */
+/**
+ * Gives the wheel whose 30 minutes are not over yet, or null. Only the last one has to be checked: all others were
+ * earlier.
+ */
 export async function wheelToRetorque(jobId: string): Promise<string | null> {
   const times = (await GetAll30MinRetorqueTimestampsByJob(jobId))
     .map(({ ReTorqueTime, wheelposition }) => ({

@@ -1,6 +1,6 @@
 /**
- * The typed number with so many decimals, rounded half up by its digits: only the first that goes decides. Null for what is no plain
- * number. Capped, it can't round up beyond its whole digits.
+ * Rounds a typed number half up, by its digits, so that no error of binary fractions gets in. Null for anything but a
+ * plain number. With a cap it never rounds up to a number with more whole digits.
  */
 export function roundStringNumber(
   typed: string,

@@ -22,14 +22,14 @@ import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download
 import { CheckIfJobExists } from './lookups'
 import { GetWorkItemId_ForApiId } from './workItems'
 
-/** In milliseconds; 0 without a date. */
+/** Gives milliseconds, or 0 without a date. */
 function timeOf(date: string | Date | null): number {
   const time = date instanceof Date ? date.getTime() : (serverTime(date) ?? 0)
   if (Number.isNaN(time)) throw new RangeError(`No date: ${String(date)}`)
   return time
 }
 
-/** The server sends 0 or -1 for what was not measured. */
+/** The server sends 0 or -1 for readings that were not taken. */
 const measured = (value: number | null) => (value === -1 ? null : value || null)
 
 export const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
@@ -70,7 +70,7 @@ export const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
 })
 
 export type WorkItemRow = Insertable<Schema['workitems']>
-/** What is looked up on the device. */
+/** Values that have to be looked up on the device first. */
 type Found = Pick<WorkItemRow, 'parentworkitemid' | 'tyreremovalreason' | 'unknownremovalreason'>
 
 export const workItemRow = (
@@ -108,7 +108,7 @@ export const workItemRow = (
   comments: wordsOr(item.Comments, ''),
   wheelremoved: flagOf(item.WheelRemoved),
   notyreremoved: flagOf(item.NoTyreRemoved),
-  // Work that is not done has no date.
+  // For work that is not done the server sends a date before 1970.
   completeddate: item.CompletedDate && Math.max(item.CompletedDate, 0),
   tabletinitiated: flagOf(item.TabletInitiated),
   TreadDepth_RegroovedTo: item.TreadDepth_RegroovedTo,
@@ -126,11 +126,11 @@ const photoRow = (jobid: string, photo: ServerPhotoRecord): Insertable<Schema['p
   position: '',
   time: timeOf(photo.Timestamp) || null,
   image: photo.ImageContent,
-  // The server has it.
+  // The server has the photo already.
   synced: 'true',
 })
 
-/** A record that can't be read is logged. */
+/** Makes a row of the server's record. A record that can't be read is logged. */
 export function built<Row>(row: () => Row, location: string): Row {
   try {
     return row()
@@ -143,7 +143,7 @@ function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWo
   const ids = new Set(items.map(({ WorkItemId }) => WorkItemId))
   const waits = ({ ParentWorkItemId }: ServerWorkItemRecord) => ids.has(ParentWorkItemId!)
   const first = items.filter(item => !waits(item))
-  // Items that are one another's parents come as they are.
+  // If items name each other as parents, their order makes no difference.
   return first.length ? [...first, ...parentsFirst(items.filter(waits))] : items
 }
 
@@ -155,7 +155,7 @@ export async function SaveWorkItemDetailsLocally(
 ) {
   const location = 'SaveWorkItemDetailsLocally'
   for (const item of parentsFirst(items)) {
-    // A placeholder, only when in capitals.
+    // The server marks items to be left out with this position.
     if (item.WheelPosition === 'DELETE') continue
     const reason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
     const found = {
@@ -171,12 +171,14 @@ export async function SaveWorkItemDetailsLocally(
   }
 }
 
-/** Whether the job is new here. One that is held is the fitter's own copy. */
+/**
+ * Stores a job unless the device has it: the fitter may have worked on that copy. Gives whether the job is new here.
+ */
 export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
   transaction(async tx => {
     const location = 'SaveJobDetailsLocally'
     if (await CheckIfJobExists(String(job.jobId), tx)) return false
-    // The fitter can have reported it while the job could not be fetched.
+    // The fitter can have reported the condition of the site before the job was on the device.
     const sitecondition = tx
       .selectFrom('cache_statusupdates')
       .select('sitecondition')
@@ -197,7 +199,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
     return true
   }, on)
 
-/** An older copy will do where the server can't be reached. */
+/** Fetches the job's vehicle. Where that fails, an older copy on the device is good enough. */
 async function holdVehicle(vehicleId: number) {
   try {
     await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId, false)
@@ -210,14 +212,14 @@ async function holdVehicle(vehicleId: number) {
 
 const storing = new Map<number, Promise<void>>()
 
-/** Stores a job with its work, and its vehicle. */
+/** Stores a job with its work items, and fetches its vehicle. */
 export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void> {
   while (storing.has(job.jobId)) await storing.get(job.jobId)!.catch(() => {})
   const store = async () => {
     const isNew = await storeJob(job)
     if (job.jobTypeId === JobType.SupplyOnly || job.jobTypeId === JobType.FleetAudit || !isServerId(job.vehicleId))
       return
-    // An earlier store can have ended before the vehicle came.
+    // The page can have ended after the job was stored and before its vehicle came.
     if (isNew || !(await GetVehicleDetailsById(job.vehicleId))) await holdVehicle(job.vehicleId)
   }
   const stored = store().finally(() => storing.delete(job.jobId))
@@ -228,8 +230,8 @@ export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void>
 const notSaved = failure('SaveJobPhotosLocally', 'Failed to save photos to local cache', 201)
 
 /**
- * Whether the server's photos of a job are still to be fetched. Once some were sent from here they never are: the server gives them back
- * among the others, and nothing tells them apart.
+ * Tells whether the server's photos of a job are still to be fetched. Once photos were sent from here the answer is no:
+ * the server would give them back too, and nothing tells them from the others.
  */
 export const lacksPhotos = async (jobId: string): Promise<boolean> =>
   isServerId(jobId) &&
@@ -240,7 +242,7 @@ export const lacksPhotos = async (jobId: string): Promise<boolean> =>
     notSaved,
   )) !== null
 
-/** Can be repeated: photos that the job has are left out. */
+/** Fetches and stores the photos that the job does not have yet. */
 export async function SaveJobPhotosLocally(jobId: string): Promise<void> {
   const photos = await LoadJobPhotos_ForJobId(jobId)
   const rows = built(() => photos.map(photo => photoRow(jobId, photo)), 'SaveJobPhotosLocally')

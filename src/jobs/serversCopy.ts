@@ -10,17 +10,17 @@ import { changeJob } from './updates'
 import { GetWorkitemsByJobId, type WorkItem } from './workItems'
 
 /**
- * What the device's copy of a job is worth beside the server's, which others can have changed. Whoever accepts, starts or resumes a job
- * goes by it.
+ * Which copy of a job counts, the device's or the server's: the office or another fitter can have changed the job.
+ * Accepting, starting and resuming a job all go by this.
  */
 type Copy =
-  /** The device has none: the server's is stored. */
+  /** The device has no copy, so the server's is stored. */
   | 'none'
-  /** Nobody has worked at it here: the server's takes its place. */
+  /** Nobody has worked on it here, so the server's copy replaces it. */
   | 'untouched'
-  /** It was paused here, and the server has all of it: what others have done since counts. */
+  /** It was paused here and the server has all of it, so what others have done since then is taken over. */
   | 'sent'
-  /** Something of it may be on this device alone: it stays. */
+  /** Some of it may be on this device only, so it stays as it is. */
   | 'own'
 
 export async function judgeCopy(jobId: string, on: Queries = database): Promise<Copy> {
@@ -38,7 +38,7 @@ export async function judgeCopy(jobId: string, on: Queries = database): Promise<
       .selectFrom('uploadqueue')
       .select('id')
       .where('jobid', '=', jobId)
-      // Work whose id there is not known can't be compared.
+      // Work items without an id of the server can't be compared with the server's.
       .union(
         on
           .selectFrom('workitems')
@@ -52,7 +52,9 @@ export async function judgeCopy(jobId: string, on: Queries = database): Promise<
   return waiting ? 'own' : 'sent'
 }
 
-/** What shows that somebody was at the work. Each push tells the server all of it. */
+/**
+ * If one of these columns differs, somebody else has worked on the item. The server has all of them from each upload.
+ */
 const shown = [
   'workitemtypeid',
   'wheelposition',
@@ -72,7 +74,7 @@ const shown = [
   'comments',
 ] as const
 
-/** The server has 0 or -1 for some of what was not entered. */
+/** For some values that were not entered the server has 0 or -1. */
 const isGiven = (value: Id) => isSet(value) && !(Number(value) <= 0)
 
 const isNews = (theirs: WorkItemRow, ours: WorkItem | undefined) =>
@@ -80,11 +82,13 @@ const isNews = (theirs: WorkItemRow, ours: WorkItem | undefined) =>
   (isGiven(theirs.completeddate) && !isGiven(ours.completeddate)) ||
   shown.some(column => isGiven(theirs[column]) && String(theirs[column]) !== String(ours[column]))
 
-/** The work at a wheel belongs together. Tyres that are handed over have none. */
+/**
+ * All work at a wheel is taken over together. Work items of a supply-only job have no wheel, so each stands for itself.
+ */
 const placeOf = ({ wheelposition, apiid }: Pick<WorkItemRow, 'wheelposition' | 'apiid'>) =>
   wheelposition || String(apiid)
 
-/** The places where somebody else was at work since, or has taken it away; none where the server has nothing that the device lacks. */
+/** Gives the wheels at which somebody else has worked or has deleted work. Empty where the server has nothing new. */
 async function changedPlaces(
   { workItemList }: ServerJobRecord,
   held: readonly WorkItem[],
@@ -106,8 +110,9 @@ async function changedPlaces(
 const notRenewed = failure('takeServersCopy', `Failed to bring a job up to date with the server's`, 202)
 
 /**
- * What the server's record does not tell stays, as the notes and the condition of the site, and so does a vehicle that it has yet to hear of.
- * What the fitter has entered gives way only to another value, never to none.
+ * Updates the job's own row. Columns that the server's record lacks stay, as the notes, and so does a vehicle that the
+ * server does not know of yet. A value that the fitter has entered is replaced only by another value, never by an empty
+ * one.
  */
 async function renewJob(job: ServerJobRecord, isUntouched: boolean, tx: Queries) {
   const jobId = String(job.jobId)
@@ -116,7 +121,7 @@ async function renewJob(job: ServerJobRecord, isUntouched: boolean, tx: Queries)
   const kept = ['status', ...(keepsVehicle ? ['vehicleid', 'vehiclevrm', 'fleetid'] : [])]
   const told = Object.entries(built(() => jobRow(job), 'takeServersCopy'))
   const taken = told.filter(([column, value]) => !kept.includes(column) && (isUntouched || isGiven(value)))
-  // The axles of another vehicle are none of this one.
+  // If the office has changed the vehicle, the job's own axles belong to the old one.
   const axles = sql<string>`iif(cast(vehicleid as text) = ${String(job.vehicleId)}, osvaxleconfig, null)`
   await changeJob(
     jobId,
@@ -126,7 +131,7 @@ async function renewJob(job: ServerJobRecord, isUntouched: boolean, tx: Queries)
   )
 }
 
-/** Stores what counts of the server's copy, as it is now. Reports and photos stay. */
+/** Takes over what counts of the server's copy, judged by the device's copy as it is now. Reports and photos stay. */
 export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
   transaction(async tx => {
     const jobId = String(job.jobId)

@@ -11,9 +11,12 @@ import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
 import { takeServersCopy } from './serversCopy'
 import { changeJob, UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
 
-// What becomes of a job, each with all that has to be true together.
+// The steps of a job. Each writes everything that belongs to it in one transaction.
 
-/** With live stock the server has agreed before, and the warehouse hears of it; else the server hears of it in its turn. */
+/**
+ * With live stock the caller has told the server already, and only the warehouse still has to hear of it. Otherwise the
+ * server is told by the queue.
+ */
 export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on: Queries = database) =>
   transaction(async tx => {
     const jobId = String(job.jobId)
@@ -24,8 +27,8 @@ export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on
   }, on)
 
 /**
- * The reports of the way to the job are over. Answers to the risk assessment go to the server before the start. The
- * warehouse can have said meanwhile that the job is not the fitter's: started, it is.
+ * The fitter's reports on his way to the job are deleted. The answers to the risk assessment are sent before the start.
+ * If the warehouse has said in the meantime that the job is not his, it is accepted again, since he works on it.
  */
 export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = database) =>
   transaction(async tx => {
@@ -37,7 +40,10 @@ export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = d
     await AddQueuedStatusUpdate(jobId, JobStatus.Started, {}, tx)
   }, on)
 
-/** Its status stays until the next exit: the device's copy can have been accepted only, and the job paused elsewhere. */
+/**
+ * The status stays until the job is paused or ended: the device's copy can be one that was only accepted, while the job
+ * was paused on another device.
+ */
 export const markResumed = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     await changeJob(

@@ -9,7 +9,7 @@ import { encodeText, flagOf } from '@/database/text'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { InsertLiveStockTransaction } from '@/stock/transactions'
 
-/** A job that the device does not hold changes nothing. */
+/** Changes nothing where the device does not have the job. */
 export const changeJob = (jobId: string, fields: UpdateObject<Schema, 'jobs'>, failed: Failure, on: Queries) =>
   run(on.updateTable('jobs').set(fields).where('id', '=', jobId), failed)
 
@@ -21,7 +21,7 @@ export const UpdateJobStatus_ForJobId = (jobId: string, statusId: number, on: Qu
     on,
   )
 
-/** So that the fitter can complete or cancel it again. */
+/** Puts the job on hold, where the fitter can complete or cancel it again. */
 export const SetJobStatusToPaused_ForJobId = (jobId: string, on: Queries = database) =>
   changeJob(
     jobId,
@@ -43,7 +43,7 @@ export const UpdateJobSyncedStatus_ForJobId = (jobId: string, synced: boolean, o
     on,
   )
 
-/** From now on it is in hand, whatever its status, until it is paused or ended. */
+/** From now on the job counts as begun, whatever its status, until it is paused or ended. */
 export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on: Queries = database) =>
   changeJob(
     jobId,
@@ -52,7 +52,10 @@ export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on
     on,
   )
 
-/** When the server had the job. Belongs to each change to status 12: a job without it is never cleared away. */
+/**
+ * Notes that the server has the job now. Call it with each change to the status `Sent`: without the date the clean-up
+ * never deletes the job.
+ */
 export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>
   changeJob(jobId, { sentdate: Date.now() }, failure('SetJobCompletionDate', 'Unable to set sent date', 201), on)
 
@@ -92,7 +95,7 @@ export const UpdateJobSiteCondition = (jobId: string, siteCondition: string, on:
     on,
   )
 
-/** Closes a job on the device: completed, with the movement that tells the warehouse of it, or paused. */
+/** Marks a job as completed or paused. With live stock a completion is queued for the warehouse too. */
 export async function UpdateJobLocalCopy(
   jobId: string,
   isComplete: boolean,
@@ -122,8 +125,8 @@ export async function UpdateJobLocalCopy(
 }
 
 /**
- * The server has the job as it was when it was last modified then. What was paused or completed later has yet to be sent.
- * A paused job stays paused.
+ * Notes that the server has the job as it was at `lastModified`. If the fitter has paused or completed it again since
+ * then, that is still to be sent, and the job does not count as synced.
  */
 export const UpdateLocalJobDetails_PostSend = (
   jobId: string,

@@ -3,7 +3,7 @@ import { WorkClass, WorkItemType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all } from '@/database/query'
 
-/** What the work at a wheel is, as its picture shows it. */
+/** The state of the work at a wheel, as the picture of the vehicle shows it. */
 interface WheelState {
   kind: 'work' | 'inspection' | 'quickinspection'
   completed: boolean
@@ -12,18 +12,18 @@ interface WheelState {
 type Reading = number | null
 
 export interface WheelReading {
-  /** Outer, middle, inner. */
+  /** The outer, middle and inner tread depth. */
   depths: [Reading, Reading, Reading]
   pressure: Reading
 }
 
-/** The job's work by wheel position. */
+/** The work of a job, by wheel position. */
 export interface WheelWork {
   states: Map<string, WheelState>
   readings: Map<string, WheelReading>
 }
 
-/** Work for which the server sent no value counts as done, not so work with the date of what has none. */
+/** Work without any value counts as done. 0, an empty text and dates before 1970 mean that it is not. */
 export const isCompleted = ({ completeddate }: { completeddate: string | number | null }) =>
   completeddate === null || Number(completeddate) > 0
 
@@ -34,7 +34,10 @@ const kindOf = (type: number | null) =>
       ? 'quickinspection'
       : 'work'
 
-/** The first item stored at a wheel decides: for the state the first primary one, for the readings the first that is work on the fitted tyre. */
+/**
+ * Where a wheel has several items, the first one without a parent gives the state, and the first one on the fitted tyre
+ * the readings.
+ */
 export async function GetWheelWork(jobId: string, file: string, on: Queries = database): Promise<WheelWork> {
   const work = await all(
     on

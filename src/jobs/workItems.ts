@@ -5,18 +5,18 @@ import { failure, timedFailure } from '@/database/log'
 import { all, one, orNull, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 
-/** As stored. The rules that read whole rows need none of their texts. */
+/** A row with its texts still encoded. */
 export type WorkItem = Selectable<Schema['workitems']>
 
-/** Where work stands that has no wheel. */
+/** The position of work that has no wheel. */
 export const UNASSIGNED = 'UNASSIGNED'
 
-/** As stored, of the fitter's work and of the server's; an empty cell says the same. */
+/** All positions that mean "no wheel". The server has its own word for it. */
 export const withoutWheel = [UNASSIGNED, 'UNKNOWN', '']
 
 const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
 
-/** The local id of an item that the server sent, or null. */
+/** Gives the device's id of an item by the server's id, or null. */
 export async function GetWorkItemId_ForApiId(
   apiId: number | null | undefined,
   on: Queries = database,
@@ -29,7 +29,7 @@ export async function GetWorkItemId_ForApiId(
   return item?.id ?? null
 }
 
-/** The server's id; null until it has the item. */
+/** Gives the server's id, or null until the server has the item. */
 export async function GetWorkItemAPIId_ForId(id: number, on: Queries = database): Promise<number | null> {
   const item = await one(
     on.selectFrom('workitems').select('apiid').where('id', '=', id),
@@ -38,7 +38,7 @@ export async function GetWorkItemAPIId_ForId(id: number, on: Queries = database)
   return item?.apiid ? Number(item.apiid) : null
 }
 
-/** All of the job's, or null where it has none. */
+/** Gives all work items of a job, or null where it has none. */
 export const GetWorkitemsByJobId = async (jobId: string, on: Queries = database) =>
   orNull(
     await all(
@@ -80,7 +80,7 @@ export const GetTyreReportDetailsByPositionsAndJob = (
     failure('GetTyreReportDetailsByPositionsAndJob', 'Unable to get workitem types', 201),
   )
 
-/** The fitted tyres, and those of the warehouse that were fitted as casings. */
+/** Gives the work items that fit a tyre, also those that fit a casing of the warehouse. */
 export const GetFitWorkItemsForJob = (jobId: string, on: Queries = database) =>
   all(
     workOf(jobId, on)
@@ -96,7 +96,7 @@ export const GetFitWorkItemsForJob = (jobId: string, on: Queries = database) =>
 
 const notMoved = (location: string) => failure(location, 'Failed to update work item wheel position', 202)
 
-/** What belongs to the work goes with it: none is left at a wheel that it had lost. */
+/** Work with a new wheel needs no note of the one that it had lost. */
 const at = (position: string) => ({ wheelposition: position, lostposition: null })
 
 export const UpdateWorkItemWheelPosition_ForWorkItemId = (
@@ -109,7 +109,7 @@ export const UpdateWorkItemWheelPosition_ForWorkItemId = (
     notMoved('UpdateWorkItemWheelPosition_ForWorkItemId'),
   )
 
-/** The goods, services and removed tyre below an item; not the item itself. */
+/** Moves the goods, services and removed tyre of an item, but not the item itself. */
 export const UpdateWorkItemWheelPosition_ForParentItemId = (
   parentWorkItemId: number,
   position: string,
@@ -120,7 +120,9 @@ export const UpdateWorkItemWheelPosition_ForParentItemId = (
     notMoved('UpdateWorkItemWheelPosition_ForParentItemId'),
   )
 
-/** Work that loses its wheel keeps it in mind: the photos and the stock are still there. */
+/**
+ * Moves the work of a wheel. If it loses its wheel, it keeps a note of it, since its photos and stock are still there.
+ */
 export const UpdateWorkItemWheelPosition_ForWheelPosition = (
   jobId: string,
   current: string,

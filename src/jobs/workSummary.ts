@@ -31,7 +31,10 @@ const itemsOf = (jobId: string, failure: Failure) =>
 
 type Item = Awaited<ReturnType<typeof itemsOf>>[number]
 
-/** The work at a wheel, or the tyre that was taken off there. What the device has no name for is empty. */
+/**
+ * The work at a wheel, or the tyre that was removed there, in words. Ids that the device does not know give an empty
+ * text.
+ */
 export interface WheelSummary {
   id: number
   wheelPosition: string
@@ -42,12 +45,12 @@ export interface WheelSummary {
   pattern: string
   serialNumber: string
   dotCode: string
-  /** A line each. */
+  /** One to a line. */
   services: string
   goods: string
 }
 
-/** By wheel: what was done there first, then the tyre that was taken off. */
+/** Sorted by wheel. For each wheel the work comes first, and then the removed tyre. */
 export async function summarizeWork(jobId: string, failure: Failure): Promise<WheelSummary[]> {
   const items = await itemsOf(jobId, failure)
   const isRemoval = (item: Item) => item.workitemtypeid === WorkItemType.TyreRemoval
@@ -56,7 +59,7 @@ export async function summarizeWork(jobId: string, failure: Failure): Promise<Wh
       .filter(item => item.parentworkitemid === parent.id && item.classificationid === kind)
       .map(({ description }) => description)
       .join('\n')
-  /** Of several the one that belongs to no other. */
+  /** Where there are several, the one without a parent counts. */
   const main = (found: Item[]) => found.find(({ parentworkitemid }) => parentworkitemid === null) ?? found[0]
   const wheels = [...new Set(items.map(({ wheelposition }) => wheelposition))]
     .filter(position => position !== null)
