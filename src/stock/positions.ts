@@ -3,6 +3,7 @@ import { timedFailure } from '@/database/log'
 import { run } from '@/database/query'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { UpdateFittedCasingJobIdAndPosition } from './casings'
+import { typesWith } from './movementFacts'
 import { DeleteQueuedCasingById, GetQueuedCasingByJobId } from './queuedCasings'
 import { readJobStock, returnToVan, type JobItem } from './returns'
 import { InsertLiveStockTransaction } from './transactions'
@@ -28,7 +29,7 @@ const UpdateAncillaryStockTransaction = (vehicleStockId: number, position: strin
       .updateTable('livestock_transactions')
       .set({ wheelPosition: position })
       .where('vehicleStockId', '=', vehicleStockId)
-      .where('transactionType', '=', 'MoveItem_Job_NonStock'),
+      .where('transactionType', 'in', typesWith({ itemId: 'addOnItem', effect: 'putsOnJob' })),
     timedFailure('UpdateAncillaryStockTransaction', 'Failed to update livestock transaction'),
   )
 

@@ -6,22 +6,8 @@ import { logInfo, timedFailure, timedStatement } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
+import { idOfItem, typesWith, type StockTransactionType } from './movementFacts'
 import { isSold } from './sold'
-
-export type StockTransactionType =
-  | 'MoveItem_Job'
-  | 'MoveItem_WheelPosition'
-  | 'MoveItem_Job_Cancel'
-  | 'MoveItem_Job_NonStock'
-  | 'MoveItem_Job_RemoveNonStock'
-  | 'MoveItem_Job_Casing'
-  | 'MoveItem_UnloadVehicle'
-  | 'MoveItem_LoadVehicle'
-  | 'CreateCasing'
-  | 'AcceptInvoice'
-  | 'CompleteInvoice'
-  | 'RejectInvoice'
-  | 'AcceptJob'
 
 export interface StockMovement {
   type: StockTransactionType
@@ -65,7 +51,7 @@ async function insert(
 ) {
   const transactionCount = storedTransactionCount()
   const isTold = await transaction(async tx => {
-    if (type !== 'CreateCasing' && (await isSold(movement.itemId, tx))) return false
+    if (await isSold(idOfItem(type, movement.itemId), tx)) return false
     const row = tx
       .insertInto('livestock_transactions')
       .values({ ...movement, transactionType: type, createdDate: localDateTimeText(), transactionCount })
@@ -113,9 +99,9 @@ export async function isBehindAnother(
   { id, jobId, itemId, transactionType }: StockTransaction,
   on: Queries = database,
 ): Promise<boolean> {
-  // An add-on item that is yet to be made has no number, and that of a casing to make is no item's.
-  const item = transactionType === 'CreateCasing' ? 0 : Number(itemId)
-  const sameItem = sql<SqlBool>`${item} <> 0 and transactionType <> 'CreateCasing' and cast(itemId as integer) = ${item}`
+  const item = idOfItem(transactionType, itemId)
+  const sameItem = sql<SqlBool>`${item} <> 0 and cast(itemId as integer) = ${item}
+    and transactionType not in (${sql.join(typesWith({ itemId: 'queuedCasing' }))})`
   const queued = on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'LiveStockTransaction')
   const earlier = unsent(on)
     .where('id', '<', id)
@@ -130,11 +116,12 @@ export async function isBehindAnother(
 
 /** Whether the item has changed vans since, and the warehouse has yet to hear of that. */
 export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database) {
-  if (transactionType === 'CreateCasing' || !Number(itemId)) return false
+  const item = idOfItem(transactionType, itemId)
+  if (!item) return false
   const later = unsent(on)
     .where('id', '>', id)
-    .where(sql`cast(itemId as integer)`, '=', Number(itemId))
-    .where('transactionType', 'in', ['MoveItem_UnloadVehicle', 'MoveItem_LoadVehicle'])
+    .where(sql`cast(itemId as integer)`, '=', item)
+    .where('transactionType', 'in', typesWith({ effect: 'changesVan' }))
     .limit(1)
   return (
     (await one(later, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))) !== null
@@ -161,7 +148,7 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
       .updateTable('livestock_transactions')
       .set({ itemId })
       .where('vehicleStockId', '=', vehicleStockId)
-      .where('transactionType', 'in', ['MoveItem_Job_NonStock', 'MoveItem_Job_RemoveNonStock']),
+      .where('transactionType', 'in', typesWith({ itemId: 'addOnItem' })),
     timedFailure(
       'UpdateAncillaryItemTransactions_WithItemId',
       `Failed to get update itemID for stock ID ${vehicleStockId}`,
@@ -196,23 +183,10 @@ const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
 export const ProcessLiveStockTransactionCancellation = (stock: readonly { id: number }[], on: Queries = database) =>
   callOff(sql`vehicleStockId in (${sql.join(stock.map(({ id }) => id))}) and uniqueId is not null`, on)
 
-/** They put something on a job, make casings of its tyres or sell what it has. */
-const ofJob = [
-  'MoveItem_Job',
-  'MoveItem_WheelPosition',
-  'MoveItem_Job_Casing',
-  'MoveItem_Job_NonStock',
-  'CreateCasing',
-  'CompleteInvoice',
-] as const satisfies StockTransactionType[]
-
-export const needsJob = ({ transactionType }: StockTransaction) =>
-  (ofJob as readonly string[]).includes(transactionType)
-
 /** The job is over. */
 export const callOffJob = (jobId: string, on: Queries = database) =>
-  callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(ofJob)})`, on)
+  callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ needsJob: true }))})`, on)
 
 /** The fitter gets a completed job back: what ends it at the warehouse comes with the next completion. */
 export const callOffCompletion = (jobId: string, on: Queries = database) =>
-  callOff(sql`jobId = ${jobId} and transactionType in ('CompleteInvoice', 'CreateCasing')`, on)
+  callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ effect: 'completesJob' }))})`, on)

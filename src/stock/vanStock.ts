@@ -12,6 +12,7 @@ import { GetCountOfItemsInUploadQueue } from '@/jobs/counts'
 import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import { writesTaken } from '@/server/stockWrites'
 import { UpdateVehicleStock_SetAncillaryFlagByStockIds } from './addOnItems'
+import { typesWith } from './movementFacts'
 
 const textOrNull = (value: string | number | boolean | null | undefined) =>
   value === null || value === undefined ? null : String(value)
@@ -131,7 +132,7 @@ async function readUntold(tx: Queries) {
       .selectFrom('livestock_transactions')
       .select(['itemId', 'vehicleStockId'])
       .where('sent', '=', 'false')
-      .where('transactionType', '!=', 'CreateCasing'),
+      .where('transactionType', 'not in', typesWith({ itemId: 'queuedCasing' })),
     failure(location, 'Failed to read the movements that wait', 205),
   )
   return {

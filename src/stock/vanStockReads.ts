@@ -2,6 +2,7 @@ import { sql, type NotNull, type SqlBool } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
+import { typesWith } from './movementFacts'
 
 interface Which {
   /** Null is free on the van. */
@@ -15,9 +16,11 @@ interface Which {
   isAddOn?: boolean
 }
 
+const removals = typesWith({ itemId: 'addOnItem', effect: 'takesOffJob' })
+
 /** An add-on item whose removal waits is gone for the fitter. */
 const isOnJob = sql<SqlBool>`not exists (select 1 from livestock_transactions
-  where vehicleStockId = cache_vehiclestock.id and transactionType = 'MoveItem_Job_RemoveNonStock' and sent = 'false')`
+  where vehicleStockId = cache_vehiclestock.id and transactionType in (${sql.join(removals)}) and sent = 'false')`
 
 const rows = (on: Queries) =>
   on.selectFrom('cache_vehiclestock').selectAll().$narrowType<{ id: NotNull }>().orderBy('id')

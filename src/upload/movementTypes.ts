@@ -9,14 +9,10 @@ import { PushStatusUpdate } from '@/server/statusUpdates'
 import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import * as warehouse from '@/server/stockWrites'
 import { UpdateCreatedAncillaryItem } from '@/stock/addOnItems'
+import type { StockTransactionType } from '@/stock/movementFacts'
 import { DeleteQueuedCasingById, SetQueuedCasingSent } from '@/stock/queuedCasings'
 import { markSold } from '@/stock/sold'
-import {
-  hasChangedVans,
-  UpdateAncillaryItemTransactionItemId,
-  type StockTransaction,
-  type StockTransactionType,
-} from '@/stock/transactions'
+import { hasChangedVans, UpdateAncillaryItemTransactionItemId, type StockTransaction } from '@/stock/transactions'
 import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock'
 import { ProcessItemCreateCasing } from './casingCreation'
 import { NothingToSend } from './unsent'
@@ -146,12 +142,12 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
     wantsGone: true,
   },
   CreateCasing: {
-    send: ({ itemId }) => ProcessItemCreateCasing(Number(itemId)),
-    async follows({ itemId }, tx, heard) {
-      if (!heard) return DeleteQueuedCasingById(Number(itemId), tx)
+    send: ({ itemId: queuedCasingId }) => ProcessItemCreateCasing(Number(queuedCasingId)),
+    async follows({ itemId: queuedCasingId }, tx, heard) {
+      if (!heard) return DeleteQueuedCasingById(Number(queuedCasingId), tx)
       // One that is here already, as after a refresh of the van's stock, stays as it is.
       if (heard.answer) await InsertCasing_FromOstiv(heard.answer as WarehouseItem, tx).catch(() => {})
-      await SetQueuedCasingSent(Number(itemId), tx)
+      await SetQueuedCasingSent(Number(queuedCasingId), tx)
     },
   },
   AcceptJob: {

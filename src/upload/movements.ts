@@ -11,12 +11,12 @@ import { UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { CallFailed } from '@/server/failures'
 import { stockFailureText } from '@/server/stock'
 import { sendAgainOnConflict, WriteFailed } from '@/server/stockWrites'
+import { movementFacts } from '@/stock/movementFacts'
 import { CancelLiveStock } from '@/stock/returns'
 import {
   GetUnsentLiveStockTransaction,
   GetUnsentLiveStockTransactions,
   isBehindAnother,
-  needsJob,
   storedTransactionCount,
   UpdateStockTransactionSentStatus,
   type StockTransaction,
@@ -168,7 +168,8 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
   )
     return keep
   // The office has cancelled the job while it was open here: what was put on it since goes back too.
-  if (needsJob(movement) && !(await CheckIfJobExists(jobId!))) return remove(tx => CancelLiveStock(jobId!, tx))
+  if (movementFacts[transactionType].needsJob && !(await CheckIfJobExists(jobId!)))
+    return remove(tx => CancelLiveStock(jobId!, tx))
   try {
     return (await isOutdated(movement)) ? close(movement, null) : await PushLiveStockTransaction(movement)
   } catch (error) {
