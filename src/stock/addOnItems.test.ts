@@ -6,17 +6,17 @@ import {
   GetAncillaryStockByWorkItemTypes,
   GetAncillaryWorktypeByStockId,
   InsertMultipleAncillaryItems,
-  UpdateAddedAncillaryStock,
   UpdateCreatedAncillaryItem,
 } from './addOnItems'
 import {
   DeleteJobStockByJobId,
   DeleteVehicleStock,
-  DeleteVehicleStockById,
   DeleteVehicleStockByItemId,
+  UpdateAddedAncillaryStock,
   UpdateVehicleStockJobIdAndPositionByJobId,
   UpdateWorkItemIdByVehicleStockId,
-} from './vanStock'
+} from './uncalled'
+import { DeleteVehicleStockById } from './vanStock'
 
 const item = (stockId: number, quantity = 1) => ({
   stockId,

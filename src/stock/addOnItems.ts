@@ -115,18 +115,6 @@ export const UpdateCreatedAncillaryItem = (id: number, itemId: number, on: Queri
     timedFailure('UpdateCreatedAncillaryItem', `Failed to update item id for vehicle stock id ${id}`),
   )
 
-export const UpdateAddedAncillaryStock = (
-  { id, quantity }: { id: number; quantity: number },
-  wheelPosition: string | null,
-  jobId: string | null,
-  workitemId: number | null,
-  on: Queries = database,
-) =>
-  run(
-    on.updateTable('cache_vehiclestock').set({ jobId, wheelPosition, workitemId, quantity }).where('id', '=', id),
-    timedFailure('UpdateAddedAncillaryStock', 'Failed to update ancillary stock in cache_vehiclestock'),
-  )
-
 export const DeleteAncillaryItemsByJobId = (jobId: string, on: Queries = database) =>
   run(
     on.deleteFrom('cache_vehiclestock').where('jobId', '=', jobId).where('isAncillaryStock', '=', 'true'),

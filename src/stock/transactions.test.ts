@@ -2,11 +2,8 @@ import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
 import { GetUploadQueueItemsByType } from '@/upload/queue'
-import {
-  InsertLiveStockTransaction,
-  InsertLiveStockTransactions,
-  ProcessLiveStockTransactionCancellation,
-} from './transactions'
+import { InsertLiveStockTransaction, InsertLiveStockTransactions } from './transactions'
+import { ProcessLiveStockTransactionCancellation } from './uncalled'
 
 const recorded = () =>
   rows(`select transactionType, t.jobId, t.itemId, quantity, transactionCount, q.jobid from livestock_transactions t

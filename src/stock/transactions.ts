@@ -156,7 +156,7 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
   )
 
 /** The warehouse never hears of those that still wait. */
-const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
+export const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {
     const told = timedFailure(
       'ProcessLiveStockQueueCancellation',
@@ -178,10 +178,6 @@ const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
       told,
     )
   }, on)
-
-/** What was done with these rows of the van's stock. Casings, which have no unique id, number otherwise. */
-export const ProcessLiveStockTransactionCancellation = (stock: readonly { id: number }[], on: Queries = database) =>
-  callOff(sql`vehicleStockId in (${sql.join(stock.map(({ id }) => id))}) and uniqueId is not null`, on)
 
 /** The job is over. */
 export const callOffJob = (jobId: string, on: Queries = database) =>

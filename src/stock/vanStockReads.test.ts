@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { GetUnassignedAllocatedStock, GetUnassignedGroupedVehicleStock, GetVehicleStockByStockId } from './uncalled'
 import * as reads from './vanStockReads'
 
 beforeEach(async () => {
@@ -29,7 +30,7 @@ test.each<[() => Promise<{ id: number }[]>, number[]]>([
   [() => reads.GetUnassignedAllocatedTyreStockByJobId('7'), [21]],
   [() => reads.GetUnassignedAllocatedWheelStockByJobId('7'), [22]],
   [() => reads.GetUnassignedAllocatedNonTyreStockByJobId('7'), [23]],
-  [() => reads.GetUnassignedAllocatedStock(), [21, 22, 23, 24]],
+  [() => GetUnassignedAllocatedStock(), [21, 22, 23, 24]],
 ])('%s', async (read, ids) => {
   expect((await read()).map(({ id }) => id)).toEqual(ids)
 })
@@ -43,7 +44,7 @@ test.each([
 
 test('a row is found by its own id, not by that of its stock', async () => {
   await rows('update cache_vehiclestock set stockId = 11 where id = 1')
-  for (const read of [reads.GetVehicleStockById, reads.GetVehicleStockByStockId]) {
+  for (const read of [reads.GetVehicleStockById, GetVehicleStockByStockId]) {
     expect([(await read(11))?.stockCode, (await read(1))?.id, await read(99)]).toEqual(['T1', 1, null])
   }
 })
@@ -56,9 +57,7 @@ test('the table of stock has a row for each stock code that is free, and for eac
     ['8', 1],
   ])
   await rows('update cache_vehiclestock set jobId = null where id in (21, 31)')
-  expect(
-    (await reads.GetUnassignedGroupedVehicleStock()).map(({ stockCode, quantity }) => [stockCode, quantity]),
-  ).toEqual([
+  expect((await GetUnassignedGroupedVehicleStock()).map(({ stockCode, quantity }) => [stockCode, quantity])).toEqual([
     ['M1', 1],
     ['N1', 1],
     ['T1', 3],

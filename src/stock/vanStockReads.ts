@@ -22,13 +22,13 @@ const removals = typesWith({ itemId: 'addOnItem', effect: 'takesOffJob' })
 const isOnJob = sql<SqlBool>`not exists (select 1 from livestock_transactions
   where vehicleStockId = cache_vehiclestock.id and transactionType in (${sql.join(removals)}) and sent = 'false')`
 
-const rows = (on: Queries) =>
+export const vanStockRows = (on: Queries) =>
   on.selectFrom('cache_vehiclestock').selectAll().$narrowType<{ id: NotNull }>().orderBy('id')
 
 /** Of the van's stock what is asked for; what is not named makes no difference. */
 const read = ({ jobId, wheelPosition, type, notOf, isAddOn }: Which, on: Queries, location: string, told: string) =>
   allDecoded(
-    rows(on)
+    vanStockRows(on)
       .$if(jobId === null, query => query.where('jobId', 'is', null))
       .$if(typeof jobId === 'string', query => query.where('jobId', '=', jobId!).where(isOnJob))
       .$if(wheelPosition !== undefined, query => query.where('wheelPosition', 'is', wheelPosition!))
@@ -44,23 +44,6 @@ const unread = 'Failed to get vehicle stock'
 
 export const GetUnassignedVehicleStock = (on: Queries = database) =>
   read({ jobId: null }, on, 'GetUnassignedVehicleStock', unread)
-
-/** One row for each stock code. */
-export const GetUnassignedGroupedVehicleStock = (on: Queries = database) =>
-  allDecoded(
-    on
-      .selectFrom('cache_vehiclestock')
-      .select([
-        'stockCode',
-        'stockLongDescription',
-        'brandid',
-        'barcode',
-        ({ fn }) => fn.count<number>('stockCode').as('quantity'),
-      ])
-      .where('jobId', 'is', null)
-      .groupBy('stockCode'),
-    timedFailure('GetUnassignedGroupedVehicleStock', unread),
-  )
 
 export const GetUnassignedVehicleStockByType = (type: string, on: Queries = database) =>
   read({ jobId: null, type }, on, 'GetUnassignedVehicleStockByType', unread)
@@ -153,18 +136,11 @@ export const GetUnassignedAllocatedNonTyreStockByJobId = async (jobId: string, o
     )
   ).filter(({ stockType }) => stockType !== null)
 
-/** Taken for any job, and not placed. */
-export const GetUnassignedAllocatedStock = (on: Queries = database) =>
-  allDecoded(
-    rows(on).where('jobId', 'is not', null).where('wheelPosition', 'is', null),
-    timedFailure('GetUnassignedAllocatedStock', 'Failed to get stock with requests'),
-  )
-
 export const GetVehicleStockById = (id: number, on: Queries = database) =>
-  oneDecoded(rows(on).where('id', '=', id), timedFailure('GetVehicleStockById', `Failed to get item for id ${id}`))
-
-/** By the row's id too, whatever the name says. */
-export const GetVehicleStockByStockId = GetVehicleStockById
+  oneDecoded(
+    vanStockRows(on).where('id', '=', id),
+    timedFailure('GetVehicleStockById', `Failed to get item for id ${id}`),
+  )
 
 /** One row for each stock code that is free, and for each that a job has. */
 export const GetAllVehicleStockForStockTable = (on: Queries = database) =>
