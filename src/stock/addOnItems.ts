@@ -14,7 +14,10 @@ const replaceCatalogue = wholeWriter({
   row: (item: AddOnItem) => [id(item.StockId), item.StockCode, item.StockDescription, item.WorkTypeId],
 })
 
-/** What the catalogue names is an add-on item wherever it comes from: it is never given back to the van. */
+/**
+ * Marks the van's rows whose stock is in the catalogue as add-on items. The warehouse's list of the van doesn't say
+ * which those are, and an add-on item must not be given back to the van when it leaves a job.
+ */
 export const UpdateVehicleStock_SetAncillaryFlagByStockIds = (on: Queries = database) =>
   run(
     on
@@ -27,7 +30,7 @@ export const UpdateVehicleStock_SetAncillaryFlagByStockIds = (on: Queries = data
     ),
   )
 
-/** The catalogue of goods and services that the van does not carry. */
+/** Replaces the catalogue of add-on items: goods and services that a job can have though no van carries them. */
 export const UpdateCache_AncillaryStock = (items: readonly AddOnItem[], on: Queries = database) =>
   transaction(async tx => {
     await replaceCatalogue(items, tx)
@@ -48,14 +51,14 @@ export const GetAncillaryStockByWorkItemTypes = (workItemTypeIds: readonly numbe
 
 export type CatalogueItem = Awaited<ReturnType<typeof GetAncillaryStockByWorkItemTypes>>[number]
 
-/** The goods and services that need an add-on item. */
+/** Gives the types of work for which the catalogue has an add-on item. */
 export const GetAncillaryItemWorkTypes = (on: Queries = database) =>
   all(
     on.selectFrom('cache_ancillarystock').select('workItemTypeId').distinct(),
     timedFailure('GetAncillaryItemWorkTypes', 'Failed to get ancillary item worktypes'),
   )
 
-/** Null where the catalogue has it no more. */
+/** Gives null where the item has left the catalogue. */
 export const GetAncillaryWorktypeByStockId = (stockId: number, on: Queries = database) =>
   one(
     on.selectFrom('cache_ancillarystock').select(['workItemTypeId', 'stockId']).where('stockId', '=', stockId),
@@ -64,7 +67,7 @@ export const GetAncillaryWorktypeByStockId = (stockId: number, on: Queries = dat
 
 type ChosenAddOnItem = Pick<CatalogueItem, 'stockId' | 'stockCode' | 'stockLongDescription'> & { quantity: number }
 
-/** The warehouse has yet to make it: until then it has no item id. Gives the row's id. */
+/** Gives the id of the new row. Its `itemId` is 0 until the warehouse has made the item. */
 export async function AddAncillaryStockToJob(
   { stockId, stockCode, stockLongDescription, quantity }: ChosenAddOnItem,
   jobId: string,
@@ -94,7 +97,7 @@ export async function AddAncillaryStockToJob(
   return stored!.id
 }
 
-/** All of them, or none; in their order. */
+/** Puts all of the items on the job or none, and gives the ids of their rows in the same order. */
 export const InsertMultipleAncillaryItems = (
   items: readonly ChosenAddOnItem[],
   jobId: string,
@@ -108,7 +111,7 @@ export const InsertMultipleAncillaryItems = (
     return added
   }, on)
 
-/** The warehouse has made it. */
+/** Stores the id under which the warehouse has made the item. */
 export const UpdateCreatedAncillaryItem = (id: number, itemId: number, on: Queries = database) =>
   run(
     on.updateTable('cache_vehiclestock').set({ itemId }).where('id', '=', id),

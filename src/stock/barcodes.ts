@@ -4,20 +4,20 @@ import { timedFailure } from '@/database/log'
 import { one } from '@/database/query'
 import type { VanStockItem } from './vanStockReads'
 
-/** Any text with more than the prefix; nothing is trimmed. */
+/** Gives the text after the prefix, blanks included. Null where it begins otherwise, or where nothing follows. */
 const labelled =
   (prefix: string) =>
   (text: string): string | null =>
     text.startsWith(prefix) && text !== prefix ? text.slice(prefix.length) : null
 
-/** A warehouse container. */
+/** Gives the name of a container. */
 export const TranslateContainerBarcode = labelled('BIN:')
-/** A van's registration. */
+/** Gives the registration of a van. */
 export const TranslateVehicleBarcode = labelled('VEH:')
 
 const depot = labelled('DEP:')
 
-/** The leading number; "0x1A" is 26. */
+/** Gives the number that the text begins with. A hexadecimal one counts too: "0x1A" is 26. */
 function numberIn(text: string | null): number | null {
   const number = parseInt(text ?? '')
   return Number.isNaN(number) ? null : number
@@ -25,7 +25,7 @@ function numberIn(text: string | null): number | null {
 
 export const TranslateDepotBarcode = (text: string) => numberIn(depot(text))
 
-/** A casing's label is a plain number. */
+/** Gives the number on a casing's label. */
 export function TranslateCasingBarcode(text: string): number | null {
   const number = numberIn(text)
   return number !== null && number > 0 ? number : null
@@ -39,8 +39,8 @@ interface StockBarcodeInfo {
 const stock = /^STK:(\d+):(\d+)$/
 
 /**
- * A stock label says "STK:", the stock id, ":" and the item's unique id. The barcode of an item on the van names it too;
- * any other text may be a stock code, and gives null.
+ * Reads a stock label, or finds the item on the van that has the text as its barcode. Any other text gives null: it can
+ * still be a stock code.
  */
 export async function TranslateStockBarcode(text: string, on: Queries = database): Promise<StockBarcodeInfo | null> {
   const [, stockId, uniqueId] = stock.exec(text) ?? []
@@ -57,7 +57,7 @@ export async function TranslateStockBarcode(text: string, on: Queries = database
   return item && { stockId: Number(item.stockId), uniqueId: Number(item.uniqueId) }
 }
 
-/** Which items a scan means: those of the label or barcode, or of the stock code. */
+/** Gives the test for the items that a scanned text means, by their label, their barcode or their stock code. */
 export async function scannedStock(text: string) {
   const label = await TranslateStockBarcode(text)
   return ({

@@ -15,12 +15,12 @@ const replaceStockIds = wholeWriter({
   row: (line: CasingSize) => [id(line.StockId), line.Code, line.Description],
 })
 
-/** The warehouse's stock line for each size of casing. Where it sends none, the old ones stay. */
+/** Replaces the list of the warehouse's casings for each tyre size. An empty answer changes nothing. */
 export async function InsertCasingStockIds(lines: readonly CasingSize[]) {
   if (lines.length) await replaceStockIds(lines)
 }
 
-/** The destinations for which the warehouse makes a casing. */
+/** Replaces the list of destinations. Only for a tyre that goes to one of them the warehouse makes a casing. */
 export const InsertWmsCasingDestinations = wholeWriter({
   location: 'InsertWmsCasingDestinations',
   undeleted: timedFailure('DeleteWmsCasingDestinations', 'Failed to delete wms casing destinations'),
@@ -30,7 +30,7 @@ export const InsertWmsCasingDestinations = wholeWriter({
   row: (destinationId: number) => [id(destinationId)],
 })
 
-/** The warehouse's customer behind each fleet. One without a ledger of its own is its own ledger. */
+/** Replaces the warehouse's customers, one for each fleet. One that the warehouse names no ledger for is its own. */
 export const InsertOstivCustomerDetails = wholeWriter({
   location: 'InsertOstivCustomerDetails',
   undeleted: timedFailure('DeleteOstivCustomerDetails', 'Failed to delete ostiv customer detail'),
@@ -54,17 +54,16 @@ export const InsertOstivCustomerDetails = wholeWriter({
   ],
 })
 
-/** All on the van, fitted or not. */
+/** Gives those of jobs too. */
 export const GetCasings = (on: Queries = database) =>
   allDecoded(on.selectFrom('cache_casings').selectAll(), timedFailure('GetCasings', 'Failed to get casings'))
 
-/** Those that no job has. */
 export const GetFreeCasings = async (on: Queries = database) =>
   (await GetCasings(on)).filter(({ jobId }) => jobId === null)
 
 export type Casing = Awaited<ReturnType<typeof GetCasings>>[number]
 
-/** Adds whose each is. Without its fleet or the fleet's company, both are unknown. */
+/** Adds the names of the owner's fleet and company, or "N/A" for both where the device lacks one of them. */
 export async function PopulateCasingsToDisplay(casings: readonly Casing[], on: Queries = database) {
   const owners = await allDecoded(
     on
@@ -100,7 +99,7 @@ type ReceivedCasing = Pick<
   | 'otcRef'
 >
 
-/** One that another van has handed over. It is free; what tyre it is says its product. */
+/** Stores a casing from another van. Its code names only the product, which says what tyre it is. */
 export async function InsertCasing(casing: ReceivedCasing, on: Queries = database) {
   const { brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete } =
     (await GetOtcProductByOtcRef(casing.otcRef, on)) ?? {}
@@ -118,14 +117,13 @@ export const GetCasingByItemId = (itemId: number, on: Queries = database) =>
     timedFailure('GetCasingByItemId', `Failed to get casing for Item ID ${itemId}`),
   )
 
-/** It has left the van. */
 export const DeleteCasingByItemId = (itemId: number, on: Queries = database) =>
   run(
     on.deleteFrom('cache_casings').where('itemId', '=', itemId),
     timedFailure('DeleteCasingByItemId', 'Failed to delete casing'),
   )
 
-/** Those on the van that are fitted to no job. */
+/** Counts the casings that no job has. */
 export const GetCasingsCount = (on: Queries = database) =>
   count('cache_casings', timedFailure('GetCasingsCount', 'Failed to get casing count'), on, sql`jobId is null`)
 
@@ -135,7 +133,7 @@ export const GetFittedCasingsByJobId = (jobId: string, on: Queries = database) =
     timedFailure('GetFittedCasingsByJobId', `Failed to get casings for job ${jobId}`),
   )
 
-/** Without a job and a position it is free on the van. */
+/** A casing without a job and a position is free on the van. */
 export const UpdateFittedCasingJobIdAndPosition = (
   jobId: string | null,
   itemId: string | number,
@@ -147,7 +145,6 @@ export const UpdateFittedCasingJobIdAndPosition = (
     timedFailure('UpdateFittedCasingJobIdAndPosition', 'Failed to update job id and wheel position for casing stock'),
   )
 
-/** The casing fitted at a wheel, or null. */
 export const GetFittedCasingByJobAndPosition = (jobId: string, position: string, on: Queries = database) =>
   one(
     on
@@ -168,7 +165,10 @@ const GetOstivCustomerDetailByFleet = (fleetId: number | string, on: Queries = d
     timedFailure('GetOstivCustomerDetailByFleet', `Failed to get ostiv customer detail for fleet ID ${fleetId}`),
   )
 
-/** The free casings of the ledger that the fleet belongs to, and of the ledger of the other fleet that it names. */
+/**
+ * Gives the free casings that can be fitted to the fleet's vehicles: those of its own ledger, and those of the ledger
+ * of its third-party fleet.
+ */
 export async function GetCasingsToFit(
   fleetId: number | string,
   thirdPartyFleetId: number | string | null,
@@ -191,7 +191,6 @@ export const GetCasingDestinations = (on: Queries = database) =>
     timedFailure('GetCasingDestinations', 'Failed to get wms casing destinations'),
   )
 
-/** The warehouse's stock lines for casings of a size, by its text. */
 export const GetCasingStockIdsBySize = (size: string, on: Queries = database) =>
   all(
     on.selectFrom('cache_casingstockids').selectAll().where('size', '=', size),

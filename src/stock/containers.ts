@@ -2,18 +2,18 @@ import { told } from '@/database/log'
 import { CallFailed } from '@/server/failures'
 import { stockFailureText } from '@/server/stock'
 
-/** A container of a depot, as the fitter gives it. */
+/** A container of a depot, as the fitter has typed or scanned it. */
 export interface Place {
   depot: string
   container: string
 }
 
-/** The fitter reads what the warehouse says of it. */
+/** Shows the fitter the warehouse's own reason, where it refused, and throws. */
 export function toldByWarehouse(error: unknown): never {
   throw error instanceof CallFailed ? told(stockFailureText(error), error) : error
 }
 
-/** Asks the warehouse of the container. Gives its name there too. */
+/** Asks the warehouse about a container. Gives the answer, and the name that the warehouse has for the container. */
 export async function askOfContainer<Answer>(
   { depot, container }: Place,
   ask: (name: string, depotId: string) => Promise<Answer>,

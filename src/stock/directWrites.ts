@@ -6,19 +6,18 @@ import { stockFailureText } from '@/server/stock'
 import { sendAgainOnConflict } from '@/server/stockWrites'
 import type { Fields } from '@/server/transport'
 
-/** One item that the warehouse hears of at once. */
+/** A movement of one item that the warehouse hears of at once, and not through the upload. */
 export interface DirectWrite {
-  /** Where the log finds it. */
+  /** The name that the log has for it. */
   location: string
   send: (fields: Fields) => Promise<unknown>
   fields: Fields
-  /** What changes on the device. */
+  /** Writes to the device what the warehouse has accepted. */
   follows: (answer: never) => Promise<unknown>
-  /** The log has the answer too. */
+  /** The log entry holds the warehouse's answer too. */
   logsAnswer?: true
 }
 
-/** Who moves the item, from or to which depot, and with which van. */
 export const moverFields = (DepotId: string) => ({
   EmployeeCode: device.get('employeeRef'),
   DepotId,
@@ -39,15 +38,16 @@ async function sendOne(file: string, { location, send, fields, follows, logsAnsw
       ...(logsAnswer ? [JSON.stringify(answer)] : []),
     ].join(' | '),
   })
-  // The next reload of the van's stock brings what could not be written here.
+  // The warehouse has the movement, so a failure here must not look like a refusal. The next reload of the van brings
+  // what could not be written.
   await follows(answer as never).catch((error: unknown) => {
     if (!(error instanceof Reported)) throw error
   })
 }
 
 /**
- * Sends one after the other, and tells the fitter of each refusal. It goes on with the next one, unless the first refusal is to end it;
- * a warehouse that stays silent ends it too. Gives what was taken.
+ * Sends the movements one after the other, shows the fitter each refusal, and gives those that the warehouse accepted.
+ * It ends early where the warehouse stays silent, since each further call would keep the fitter waiting.
  */
 export async function sendEach(
   file: string,

@@ -5,10 +5,10 @@ import { CreateCasingTransaction, InsertLiveStockTransactions } from './transact
 import { UpdateMultipleVehicleStockJobDetails } from './vanStock'
 import type { VanStockItem } from './vanStockReads'
 
-/** Where stock stands that was taken for the job as a whole. */
+/** The position of stock that belongs to the job as a whole, and to none of its wheels. */
 export const WHOLE_JOB = 'N/A'
 
-/** The warehouse makes casings of the removed tyres. */
+/** Tells the warehouse to make casings of the tyres that were removed on the job. */
 export async function ProcessCasingsToSend(jobId: string, settings: CompanySettings, on: Queries = database) {
   if (!usesLiveStock(settings)) return
   await transaction(async tx => {
@@ -17,7 +17,7 @@ export async function ProcessCasingsToSend(jobId: string, settings: CompanySetti
   }, on)
 }
 
-/** The job keeps what the fitter has picked for it as a whole. */
+/** Puts what the fitter has picked on the job as a whole. */
 export async function ProcessLiveStockAdded_JobMain(
   jobId: string,
   picked: readonly Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId'>[],

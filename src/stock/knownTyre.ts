@@ -10,7 +10,7 @@ const indexOf = (stored: string | null) => (stored === '-2' ? NONE.value : (inde
 /** A tyre of the van, or a customer's casing. */
 type Described = Pick<VanStockItem, 'brandid' | 'sizeid' | 'patternid' | 'loadIndex' | 'speedRating' | 'isRemould'>
 
-/** What the warehouse knows of a tyre, by the values that the form has for it; null where it knows nothing. */
+/** Gives what the warehouse knows of a tyre, as the values of the form's fields. Null is not known. */
 const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould }: Described) => ({
   brand: idOf(brandid),
   size: idOf(sizeid),
@@ -20,7 +20,7 @@ const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould
   neworremould: isRemould === 'true' ? 2 : isRemould === 'false' ? 1 : null,
 })
 
-/** The same as choices, as far as the catalogue has them. */
+/** Gives the same as choices for the form's lists, where the catalogue has them. */
 export function identityOfStock(item: Described) {
   const { brand, size, pattern, loadindex, speedrating, neworremould } = knownOf(item)
   const indexText = (value: string | number | null) => (value === NONE.value ? NONE.text : (value as string | null))
@@ -36,7 +36,10 @@ export function identityOfStock(item: Described) {
   })
 }
 
-/** From when on a form says what is known of the tyre. */
+/**
+ * Whether the form's field holds what the warehouse knows of the tyre. Then the fitter can't change it. Until the form
+ * has been filled from the stock, its fields hold something else and must stay free.
+ */
 export function saysKnown(item: Described | null | undefined, values: TyreIdentity, field: IdentityField): boolean {
   const known = item ? knownOf(item)[field] : null
   return known !== null && known === valueOf(values[field])

@@ -9,20 +9,20 @@ import { readJobStock, returnToVan, type JobItem } from './returns'
 import { InsertLiveStockTransaction } from './transactions'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
 
-/** Where the work of a wheel position goes, and its stock with it; null where the stock goes back to the van. */
+/** The work of one wheel goes to another. Without another it is deleted, and its stock goes back to the van. */
 interface StockMove {
   from: string
   to: string | null
 }
 
-/** By its row: two wheels can change places. */
+/** Finds the casing by its row and not by its wheel, since two wheels can change places. */
 const moveQueuedCasing = (id: number, wheelPosition: string, on: Queries) =>
   run(
     on.updateTable('queue_casings').set({ wheelPosition }).where('id', '=', id),
     timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'),
   )
 
-/** The warehouse has yet to make the item: it makes it at the new position. */
+/** Corrects the movement that waits to make an add-on item, so that the warehouse makes it at the new wheel. */
 const UpdateAncillaryStockTransaction = (vehicleStockId: number, position: string, on: Queries) =>
   run(
     on
@@ -49,8 +49,8 @@ async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, 
 }
 
 /**
- * The stock of wheels follows their work, all at once and each item by the position that it had before: two wheels can change places.
- * Of several moves from one position the first holds.
+ * Moves the stock of wheels after their work. All of it is read before anything moves, since two wheels can change
+ * places. Where several moves begin at one wheel, only the first counts.
  */
 export async function UpdateWMSWheelPositions(
   jobId: string,

@@ -2,14 +2,14 @@ import { database, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 
-/** A tyre removed at a wheel, of which the warehouse is to make a casing when the job is completed. */
+/** A tyre that was removed at a wheel. The warehouse makes a casing of it once the job is completed. */
 export interface RemovedCasing {
   casingStockId: number
   casingBarcode: string
   casingSerialNumber: string
   brandid: number
   patternid: number | null
-  /** The stock fitted in its place; 0 is none. */
+  /** The item that was fitted in its place, or 0. */
   itemId: number
   companyId: number | null
   casingDestinationId: number
@@ -31,7 +31,6 @@ export const InsertQueuedCasing = (
     timedFailure('InsertQueuedCasing', 'Failed to insert casing into queue_casings'),
   )
 
-/** What is known of the job's casing at a wheel. */
 export const UpdateQueuedCasingByWheelPositionAndJob = (
   change: Partial<RemovedCasing>,
   wheelPosition: string,
@@ -43,7 +42,7 @@ export const UpdateQueuedCasingByWheelPositionAndJob = (
     timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'),
   )
 
-/** Those that the warehouse has made come last. */
+/** Casings that the warehouse has made come last, so that the first one of a wheel is the one that waits. */
 const ofJob = (jobId: string, on: Queries) =>
   on.selectFrom('queue_casings').selectAll().where('jobId', '=', jobId).orderBy('sent').orderBy('id')
 
@@ -56,21 +55,22 @@ export const GetQueuedCasingByJobIdAndWheelPosition = (jobId: string, wheelPosit
     timedFailure('GetQueuedCasingByJobIdAndWheelPosition', 'Failed to get queued casings'),
   )
 
-/** One that the warehouse has made stays: should the server give the job back, none is made of the same tyre again. */
+/**
+ * Keeps a casing that the warehouse has made: should the server give the job back, its row says that the tyre must not
+ * become a casing again.
+ */
 export const DeleteQueuedCasingById = (id: number, on: Queries = database) =>
   run(
     on.deleteFrom('queue_casings').where('id', '=', id).where('sent', '=', 'false'),
     timedFailure('DeleteQueuedCasingById', 'Failed to delete casing from queue_casings'),
   )
 
-/** The warehouse has made it. */
 export const SetQueuedCasingSent = (id: number, on: Queries = database) =>
   run(
     on.updateTable('queue_casings').set({ sent: 'true' }).where('id', '=', id),
     timedFailure('SetQueuedCasingSent', 'Failed to update queue_casing record'),
   )
 
-/** The job is over. */
 export const DeleteQueuedCasingsByJobId = (jobId: string, on: Queries = database) =>
   run(
     on.deleteFrom('queue_casings').where('jobId', '=', jobId),

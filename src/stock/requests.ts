@@ -17,14 +17,13 @@ export const DeleteJobStockDepotsByJobId = (jobId: string, on: Queries = databas
     timedFailure('DeleteJobStockDepotsByJobId', `Failed to delete stock locations for job ID ${jobId}`),
   )
 
-/** The stock that was asked for. */
 export const DeleteRequestByJobId = (jobId: string, on: Queries = database) =>
   run(
     on.deleteFrom('cache_requeststock').where('jobId', '=', jobId),
     timedFailure('DeleteRequestByJobId', `Failed to delete requests for job ID ${jobId}`),
   )
 
-/** The job is done: nothing more is loaded for it. */
+/** Closes the requests of a completed job, so that nothing more is loaded for it. */
 export const CompleteRequestByJobId = (jobId: string, on: Queries = database) =>
   run(
     on.updateTable('cache_requeststock').set({ jobComplete: 'true' }).where('jobId', '=', jobId),
@@ -43,7 +42,7 @@ const depotsOf = (jobIds: readonly string[], on: Queries) =>
 
 const GetJobStockDepotsByJobId = (jobId: string, on: Queries = database) => depotsOf([jobId], on)
 
-/** What the device knows already stays. */
+/** Adds the depots that the device doesn't know yet for the job. */
 const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>
   transaction(async tx => {
     const held = await depotsOf([jobId], tx)
@@ -59,7 +58,7 @@ const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>
 
 type Depot = Awaited<ReturnType<typeof depotsOf>>[number]
 
-/** Their stock is on the van, or their job is done. */
+/** Gives the ids of requests whose stock is on the van, or whose job is completed. */
 async function closedRequests(on: Queries = database) {
   const isClosed = sql<boolean>`'true' in (hasStockBeenPicked, jobComplete)`
   const closed = await all(
@@ -70,8 +69,9 @@ async function closedRequests(on: Queries = database) {
 }
 
 /**
- * One without a place to pick from is no request. What is listed again is open again, but not what was closed since the
- * refresh began.
+ * Stores what the warehouse lists at a depot. A closed request that it still lists is opened again, unless it was
+ * closed after the refresh began: then the list is older than that. An entry without a place to pick from is no
+ * request.
  */
 const CacheLiveStockRequests = (
   requests: readonly StockRequest[],
@@ -118,11 +118,11 @@ const GetTabletRequestIds = (on: Queries = database) =>
     timedFailure('GetTabletRequestIds', 'Failed to get request Ids'),
   )
 
-/** How the log of a screen tells of a refresh. */
+/** How a refresh appears in the log. The screens that start one have their own entries. */
 export interface RefreshLog {
-  /** What is found on the way. */
+  /** Writes an entry about what was found. */
   note: (description: string, ...details: readonly string[]) => unknown
-  /** By these names it knows the calls that fail. */
+  /** The names under which failed calls are logged. */
   depots: (jobId: string) => Names
   requests: Names
 }
@@ -135,7 +135,7 @@ const logOfJobsToDo: RefreshLog = {
 
 let lastRefresh: Promise<unknown> = Promise.resolve()
 
-/** One refresh runs at a time: the late answer of an older one would list again what was loaded since. */
+/** Runs one refresh at a time: the late answer of an older one would open requests again that were loaded since. */
 export function refreshInTurn<Outcome>(refresh: () => Promise<Outcome>): Promise<Outcome> {
   const turn = lastRefresh.then(refresh)
   lastRefresh = turn.catch(() => {})
@@ -143,9 +143,9 @@ export function refreshInTurn<Outcome>(refresh: () => Promise<Outcome>): Promise
 }
 
 /**
- * Fetches where the warehouse holds stock for these jobs, and what it holds there for the van. A job or a depot that can't be asked
- * about keeps what is known of it; a silent warehouse is asked no more. Gives all that is listed for the van, or null where not all could be asked.
- * Callers take turns (`refreshInTurn`).
+ * Asks the warehouse at which depots it holds stock for the jobs, and then each depot what it holds for the van. Where
+ * a call fails, the device keeps what it knows, and a warehouse that stays silent is not asked again. Gives all
+ * requests of the van, or null where the list has gaps: then nothing may be deleted by it. Callers use `refreshInTurn`.
  */
 export async function ProcessLiveStockRequests(
   jobIds: readonly string[],
@@ -211,7 +211,7 @@ export async function ProcessLiveStockRequests(
   return isWhole ? [...listed.values()].flat() : null
 }
 
-/** The device forgets what is listed for none of the jobs any more. */
+/** Deletes the requests that the warehouse no longer lists. */
 export async function ClearDeletedRequests(listed: readonly Pick<StockRequest, 'RequestId'>[], on: Queries = database) {
   const ids = listed.map(({ RequestId }) => RequestId)
   const deleted = await all(
@@ -230,7 +230,7 @@ export async function ClearDeletedRequests(listed: readonly Pick<StockRequest, '
 const toPick = (on: Queries) =>
   on.selectFrom('cache_requeststock').selectAll().where('hasStockBeenPicked', '=', 'false').orderBy('requestId')
 
-/** What the fitter still has to fetch. */
+/** Gives what the fitter still has to fetch. */
 export async function GetNoncompleteTabletRequests(on: Queries = database) {
   const requests = await allDecoded(
     toPick(on).where('jobComplete', '=', 'false'),
@@ -244,21 +244,22 @@ export async function GetNoncompleteTabletRequests(on: Queries = database) {
   return requests
 }
 
-/** Those of completed jobs too. */
+/** Gives those of completed jobs too. */
 export const GetTabletRequestsByDepotId = (depotId: number, on: Queries = database) =>
   allDecoded(
     toPick(on).where('depotId', '=', depotId),
     timedFailure('GetTabletRequestsByDepotId', `Failed to get requests by depot ID ${depotId}`),
   )
 
-/** It is on the van. */
 export const UpdateTabletRequest_ItemPicked = (requestId: number, on: Queries = database) =>
   run(
     on.updateTable('cache_requeststock').set({ hasStockBeenPicked: 'true' }).where('requestId', '=', requestId),
     timedFailure('UpdateTabletRequest_ItemPicked', `Failed to update hasStockBeenPicked for request ID ${requestId}`),
   )
 
-/** For the fitter: of an accepted job what the device knows, of another what the server says. */
+/**
+ * Gives the depots that hold stock for a job. The device knows them only for accepted jobs: else the server is asked.
+ */
 export async function GetStockLocations(
   jobId: string,
   isAccepted: boolean,

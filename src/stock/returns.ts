@@ -16,19 +16,22 @@ import {
 
 type Casing = Awaited<ReturnType<typeof GetFittedCasingsByJobId>>[number]
 
-/** A row of the van's stock, an add-on item or a customer's casing. */
+/** Something that a job has: an item of the van's stock, an add-on item or a customer's casing. */
 export type JobItem =
   | Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId' | 'stockCode' | 'isAncillaryStock'>
   | Pick<Casing, 'itemId' | 'casingStockId' | 'casingStockCode'>
 
-/** What the job has at its wheels and as a whole. */
+/** Reads all that the job has, at its wheels and as a whole. */
 export const readJobStock = async (jobId: string, on: Queries) => ({
   vanStock: await GetJobStockByJobId(jobId, on),
   addOnItems: await GetAddedAncillaryStockByJobId(jobId, on),
   casings: await GetFittedCasingsByJobId(jobId, on),
 })
 
-/** It is free on the van, and the warehouse hears of it. An add-on item stays until the warehouse has taken it off the job. */
+/**
+ * Frees an item on the van, and tells the warehouse. The row of an add-on item stays until the warehouse has removed it
+ * from the job.
+ */
 async function freeItem(jobId: string, item: JobItem, tx: Queries) {
   const back = { jobId, itemId: item.itemId, destination: device.get('currentVehicleContainer') }
   if ('casingStockId' in item) {
@@ -44,7 +47,10 @@ async function freeItem(jobId: string, item: JobItem, tx: Queries) {
 const removeItem = (item: JobItem, tx: Queries) =>
   'casingStockId' in item ? DeleteCasingByItemId(Number(item.itemId), tx) : DeleteVehicleStockById(item.id, tx)
 
-/** They leave the job for the van, all or none. What is sold is not free there again: the fitter is told. */
+/**
+ * Gives items of a job back to the van, all or none. What the warehouse has sold with the job is not free again: it
+ * leaves the device, and the fitter reads that the office has to know.
+ */
 export const returnToVan = (jobId: string, items: readonly JobItem[], on: Queries = database) =>
   transaction(async tx => {
     const sold: string[] = []
@@ -59,7 +65,7 @@ export const returnToVan = (jobId: string, items: readonly JobItem[], on: Querie
     whenCommitted(() => void alert(`${told} Please tell the office.`))
   }, on)
 
-/** The van gets back all that the job had of it, and the casings. Of the tyres that came off the warehouse makes none. */
+/** Gives everything back that the job had. The tyres that were removed on it don't become casings. */
 export const CancelLiveStock = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     await callOffJob(jobId, tx)
@@ -68,11 +74,13 @@ export const CancelLiveStock = (jobId: string, on: Queries = database) =>
     await returnToVan(jobId, [...vanStock, ...addOnItems, ...casings], tx)
   }, on)
 
-/** Tyres that the completed job did not need. */
+/** Gives back the tyres that were taken for the job and not fitted. */
 export const returnUnfittedTyres = (jobId: string, on: Queries = database) =>
   transaction(async tx => returnToVan(jobId, await GetUnassignedAllocatedTyreStockByJobId(jobId, tx), tx), on)
 
-/** One that is taken off a wheel. What was only chosen on the screen has left the van for nobody. */
+/**
+ * Gives back what is taken off a wheel. An item that was only chosen on the screen is still free, and nothing happens.
+ */
 export const ProcessJobStockCancellation = (
   { itemId }: Pick<JobItem, 'itemId'>,
   jobId: string,

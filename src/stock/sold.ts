@@ -3,8 +3,8 @@ import { timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Id } from '@/database/text'
 
-// With its completion the warehouse sells all that a job has. Should the server give the job back, what is sold stays on it,
-// and the warehouse hears nothing more of that.
+// The warehouse sells all that a job has when it hears of the completion. The server can still give the job back to the
+// fitter. What is sold stays on the job then, and no movement of it is recorded any more.
 
 const tables = ['cache_vehiclestock', 'cache_casings'] as const
 

@@ -14,7 +14,7 @@ export interface StockMovement {
   itemId?: string | number | null
   uniqueId?: string | number | null
   requestId?: number | null
-  /** The container that the item goes to. */
+  /** The container to which the item goes. */
   destination?: string | null
   jobId?: string | null
   vehicleStockId?: number | null
@@ -22,14 +22,14 @@ export interface StockMovement {
   quantity?: number | null
 }
 
-/** The device's copy of the warehouse's counter for the van. */
+/** Reads the device's copy of the warehouse's count of the van's movements. */
 export const storedTransactionCount = () => wholeNumber(device.get('wmsCurrentTransactionCount'))
 
-/** Records a movement that the warehouse is to hear of, with the queue item that tells it. */
+/** Records a movement together with the queue item by which the warehouse hears of it. */
 export const InsertLiveStockTransaction = (movement: StockMovement, on: Queries = database) =>
   insert(movement, ['InsertLiveStockTransaction', 'Failed to insert live stock transaction.'], on)
 
-/** Several of one type, in this order, or none. */
+/** Records several movements of one type in their order, or none. */
 export const InsertLiveStockTransactions = (
   type: StockTransactionType,
   movements: readonly Omit<StockMovement, 'type'>[],
@@ -40,7 +40,7 @@ export const InsertLiveStockTransactions = (
     for (const movement of movements) await insert({ quantity: null, ...movement, type }, told, tx)
   }, on)
 
-/** The warehouse is to make a casing of a removed tyre. */
+/** Tells the warehouse to make a casing of a removed tyre. */
 export const CreateCasingTransaction = (queuedCasingId: number, jobId: string, on: Queries = database) =>
   InsertLiveStockTransaction({ type: 'CreateCasing', jobId, itemId: queuedCasingId, uniqueId: 0 }, on)
 
@@ -81,20 +81,23 @@ const unsent = (on: Queries) =>
     .where('sent', '=', 'false')
     .$narrowType<{ id: NotNull; transactionType: StockTransactionType }>()
 
-/** Null where there is none, or the warehouse has it. */
+/** Gives null where the movement is gone, or the warehouse has it. */
 export const GetUnsentLiveStockTransaction = (id: number, on: Queries = database) =>
   one(
     unsent(on).where('id', '=', id),
     timedFailure('GetUnsentLiveStockTransaction', `Failed to get transaction by id ${id}`),
   )
 
-/** A movement as it is recorded. */
+/** A recorded movement. */
 export type StockTransaction = NonNullable<Awaited<ReturnType<typeof GetUnsentLiveStockTransaction>>>
 
 export const GetUnsentLiveStockTransactions = (on: Queries = database) =>
   all(unsent(on), timedFailure('GetUnsentLiveStockTransactions', 'Failed to get transactions'))
 
-/** Whether one that was made before waits still, of the same job or the same item: it must not be overtaken. */
+/**
+ * Whether an earlier movement of the same job or the same item still waits. The warehouse has to hear of these in their
+ * order.
+ */
 export async function isBehindAnother(
   { id, jobId, itemId, transactionType }: StockTransaction,
   on: Queries = database,
@@ -114,7 +117,7 @@ export async function isBehindAnother(
   )
 }
 
-/** Whether the item has changed vans since, and the warehouse has yet to hear of that. */
+/** Whether a later movement of the item to another van still waits. */
 export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database) {
   const item = idOfItem(transactionType, itemId)
   if (!item) return false
@@ -128,7 +131,7 @@ export async function hasChangedVans({ id, itemId, transactionType }: StockTrans
   )
 }
 
-/** The warehouse has it, or will never have it. */
+/** Closes a movement: the warehouse has it, or will never have it. */
 export const UpdateStockTransactionSentStatus = (
   { id, jobId }: Pick<StockTransaction, 'id' | 'jobId'>,
   on: Queries = database,
@@ -141,7 +144,7 @@ export const UpdateStockTransactionSentStatus = (
     timedFailure('UpdateStockTransactionSentStatus', `Failed to update sent status for transaction ${id}`),
   )
 
-/** An add-on item that the warehouse has made: its removal can wait here already. */
+/** Stores the id of an add-on item that the warehouse has just made: its removal can wait already, and needs the id. */
 export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStockId: number, on: Queries = database) =>
   run(
     on
@@ -155,7 +158,7 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
     ),
   )
 
-/** The warehouse never hears of those that still wait. */
+/** Deletes movements that still wait, so that the warehouse never hears of them. */
 export const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {
     const told = timedFailure(
@@ -179,10 +182,10 @@ export const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
     )
   }, on)
 
-/** The job is over. */
+/** Calls off what must not reach the warehouse once the job is rejected or cancelled. */
 export const callOffJob = (jobId: string, on: Queries = database) =>
   callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ needsJob: true }))})`, on)
 
-/** The fitter gets a completed job back: what ends it at the warehouse comes with the next completion. */
+/** Calls off the completion of a job that the fitter gets back: the next one records these movements again. */
 export const callOffCompletion = (jobId: string, on: Queries = database) =>
   callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ effect: 'completesJob' }))})`, on)

@@ -7,17 +7,17 @@ import { DeleteCasingByItemId, GetCasingByItemId, InsertCasing } from './casings
 import { InsertLiveStockTransaction, type StockMovement } from './transactions'
 import { DeleteVehicleStockById, InsertVehicleStock } from './vanStock'
 
-// Two vans hand stock over without a signal: what one device shows as a code, the other reads.
+// Two vans can hand stock over without a signal: one device shows the items as codes, and the other one scans them.
 
 type Text = string | null
 
-/** An item in a code. Short names let three of them fit. */
+/** An item as it stands in a code. Its names are short so that three items fit in one code. */
 export interface ItemCode {
   sId: number
   sC: Text
   sD: Text
   bC: Text
-  /** The depot of the van that sends. */
+  /** The depot of the sending van. */
   dId: Text
 }
 
@@ -40,15 +40,18 @@ interface Item extends Pick<StockMovement, 'itemId' | 'uniqueId'> {
   itemId: number
 }
 
-/** What is handed over. */
+/** What stock and casings have in common when they are handed over. */
 export interface Goods<Code> {
-  /** In their order. */
+  /** The names in a code, in their order. */
   keys: readonly (keyof Code & string)[]
-  /** Whole numbers: without them a code is of something else. */
+  /** Those that must hold whole numbers. A code without them is not of these goods. */
   ids: readonly (keyof Code & string)[]
   item: (code: Code) => Item
   isOnVan: (code: Code, on?: Queries) => Promise<boolean>
-  /** Each gives the row's id, where the van's stock has them. */
+  /**
+   * Both write the change to the device. They give the id of the item's row in the van's stock; casings have none
+   * there.
+   */
   leave: (code: Code, tx: Queries) => Promise<number | null>
   arrive: (code: Code, tx: Queries) => Promise<number | null>
 }
@@ -114,7 +117,7 @@ export const stockGoods: Goods<StockCode> = {
     ),
 }
 
-/** The van that receives. */
+/** The receiving van. */
 export interface Recipient {
   depotId: string
   destination: string
@@ -133,7 +136,7 @@ function parsed(text: string): unknown {
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 
-/** Null for any other code. */
+/** Reads the code of the receiving van. Gives null for any other code. */
 export function readRecipient(text: string): Recipient | null {
   const read = parsed(text)
   if (!isRecord(read)) return null
@@ -143,11 +146,14 @@ export function readRecipient(text: string): Recipient | null {
     : null
 }
 
-/** The texts of the codes that carry them, three to a code. */
+/** Puts the items into codes, three in each. */
 export const codesOf = <Code>(items: readonly Code[]) =>
   ChunkArray(items, 3).map(some => ({ items: some, text: JSON.stringify(some) }))
 
-/** The items that a code carries, none for any other code. Its numbers are ids: what can't be stored as it stands is none. */
+/**
+ * Reads the items in a code, or none from any other code. A number that is too large to be stored exactly is dropped:
+ * it can't be an id.
+ */
 export function readItems<Code>({ keys, ids, item }: Goods<Code>, text: string): Code[] {
   const read = parsed(text)
   if (!Array.isArray(read)) return []
@@ -161,7 +167,7 @@ export function readItems<Code>({ keys, ids, item }: Goods<Code>, text: string):
 
 export const isOfOwnDepot = (depotId: string | null) => String(depotId) === String(device.get('depotId'))
 
-/** They have left the van for the other one, all or none. */
+/** Takes the items off this van for the other one, all or none. */
 export const sendItems = <Code>(goods: Goods<Code>, items: readonly Code[], { destination }: Recipient) =>
   transaction(async tx => {
     for (const code of items) {
@@ -173,7 +179,7 @@ export const sendItems = <Code>(goods: Goods<Code>, items: readonly Code[], { de
     }
   })
 
-/** They are on the van, up to the first of another depot. Gives whether there was none. */
+/** Puts the items on this van, and stops at one of another depot. Gives whether all have come. */
 export const receiveItems = <Code extends ItemCode>(goods: Goods<Code>, items: readonly Code[]) =>
   transaction(async tx => {
     for (const code of items) {

@@ -19,8 +19,9 @@ let running: Promise<unknown> = Promise.resolve()
 let next: ReturnType<typeof reload> | null = null
 
 /**
- * Brings the van's stock and casings from the warehouse. One reload runs at a time: who asks meanwhile gets the next one. Gives null, or
- * why the device keeps what it had.
+ * Brings the van's stock and casings from the warehouse. Gives null, or the reason why the device keeps what it had.
+ * One reload runs at a time. Whoever asks meanwhile gets the next one, since the running one can miss what was just
+ * changed.
  */
 export function ReloadVan(): ReturnType<typeof reload> {
   next ??= running

@@ -97,7 +97,7 @@ const casings: List<'cache_casings', WarehouseItem> = {
 
 const location = 'UpdateCache_VehicleStock'
 
-/** The van's stock, where each row keeps its number while its item is the same. */
+/** Makes the inserts of the van's stock. An item that the device has keeps the id of its row, which movements name. */
 async function insertsOfStock(items: readonly WarehouseItem[], tx: Queries) {
   const keyOf = (itemId: unknown, uniqueId: unknown) => `${Number(itemId)} ${Number(uniqueId)}`
   const held = await all(
@@ -125,7 +125,9 @@ async function insertsOfStock(items: readonly WarehouseItem[], tx: Queries) {
   }
 }
 
-/** What the warehouse has yet to hear of, by the items' ids; add-on items that it has yet to make by their rows'. */
+/**
+ * Reads which items have movements that wait. Add-on items that the warehouse has yet to make are named by their rows.
+ */
 async function readUntold(tx: Queries) {
   const movements = await all(
     tx
@@ -144,8 +146,8 @@ async function readUntold(tx: Queries) {
 const left = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Cancelled]
 
 /**
- * What was put on a job is on the customer's vehicle until the job is over. The van can be another one by then, or the stock sold with a
- * completion that the server refused: without it the fitter could not complete the job.
+ * Reads which items are fitted on open jobs. The warehouse's list can lack them, because the fitter has changed vans or
+ * because they were sold with a completion that the server refused. Without them he could not complete the job.
  */
 async function readOnJobs(tx: Queries) {
   const jobs = tx
@@ -161,8 +163,8 @@ async function readOnJobs(tx: Queries) {
 }
 
 /**
- * Replaces all that the device holds of the van's stock and casings, or nothing. What a movement names that still waits for the
- * warehouse stays as the device has it: its row with its id, or gone. New rows have ids that no old one had.
+ * Replaces the van's stock and casings by the warehouse's list. An item with a movement that waits stays as the device
+ * has it, or stays deleted: the list doesn't know of the movement yet.
  */
 export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], on: Queries = database) {
   void logInfo({
@@ -186,6 +188,7 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
     )
     await SqliteBatchTransaction(
       [
+        // Before the deletions, so that no new row gets the id of a deleted one: movements can still name that.
         ...inserts,
         tx
           .deleteFrom('cache_vehiclestock')
@@ -215,7 +218,7 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
   }, on)
 }
 
-/** How much the warehouse has taken, at once or from the queue. */
+/** Counts the movements that the warehouse has accepted, from the queue and at once. */
 const countTold = async (on: Queries) =>
   writesTaken() +
   (await count(
@@ -225,7 +228,10 @@ const countTold = async (on: Queries) =>
     sql`sent = 'true'`,
   ))
 
-/** Brings the van's stock as the warehouse has it; false where something waits for upload, or has gone there meanwhile: all stays. */
+/**
+ * Brings the warehouse's list of the van. Gives false, and changes nothing, where something waits for upload or the
+ * warehouse accepted a movement while the list was on its way: the list is out of date then.
+ */
 export async function RefreshVehicleContainer(): Promise<boolean> {
   if (await GetCountOfItemsInUploadQueue()) return false
   const told = await countTold(database)
@@ -242,7 +248,10 @@ const valuesOf = <Name extends TableName>({ columns, row }: List<Name, Warehouse
   return Object.fromEntries(columns.map((column, place) => [column, values[place]]))
 }
 
-/** One that is loaded, or received from another van. For a job it arrives allocated, never fitted. Gives the row's id. */
+/**
+ * Stores an item that was loaded or came from another van, and gives the id of its row. It can be meant for a job, but
+ * is at no wheel yet.
+ */
 export async function InsertVehicleStock(item: WarehouseItem, on: Queries = database): Promise<number> {
   const insert = on
     .insertInto('cache_vehiclestock')
@@ -251,7 +260,7 @@ export async function InsertVehicleStock(item: WarehouseItem, on: Queries = data
   return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id
 }
 
-/** One that the warehouse has made of a removed tyre. It is free on the van. */
+/** Stores a casing that the warehouse has made of a removed tyre. It is free on the van. */
 export const InsertCasing_FromOstiv = (item: WarehouseItem, on: Queries = database) =>
   run(
     on.insertInto('cache_casings').values({
@@ -263,7 +272,7 @@ export const InsertCasing_FromOstiv = (item: WarehouseItem, on: Queries = databa
     timedFailure('InsertCasing_FromOstiv', 'Failed to insert casing'),
   )
 
-/** Without a job and a position it is free on the van. */
+/** An item without a job and a position is free on the van. */
 export const UpdateVehicleStockJobIdAndPosition = (
   jobId: string | null,
   id: number,
@@ -285,7 +294,6 @@ export const UpdateMultipleVehicleStockJobDetails = (
     for (const { id } of items) await UpdateVehicleStockJobIdAndPosition(jobId, id, position, tx)
   }, on)
 
-/** It is back on the van. */
 export const ClearJobDataFromStockItem = (id: number, on: Queries = database) =>
   run(
     on
@@ -295,7 +303,6 @@ export const ClearJobDataFromStockItem = (id: number, on: Queries = database) =>
     timedFailure('ClearJobDataFromStockItem', `Failed to clear job data from cache_vehiclestock item ${id}`),
   )
 
-/** It has left the van, or the job whose add-on item it was. */
 export async function DeleteVehicleStockById(id: number, on: Queries = database) {
   void logInfo({
     file: 'datacommon',

@@ -5,27 +5,27 @@ import { allDecoded, oneDecoded } from '@/database/query'
 import { typesWith } from './movementFacts'
 
 interface Which {
-  /** Null is free on the van. */
+  /** Null for what is free on the van. */
   jobId?: string | null
-  /** Null is taken for the job and not placed. */
+  /** Null for what was taken for the job and is at no wheel. */
   wheelPosition?: string | null
-  /** "T" a tyre, "W" a wheel. */
+  /** "T" for tyres, "W" for wheels. */
   type?: string
-  /** Stock without a type passes. */
+  /** These types are left out. Stock without a type is not. */
   notOf?: readonly string[]
   isAddOn?: boolean
 }
 
 const removals = typesWith({ itemId: 'addOnItem', effect: 'takesOffJob' })
 
-/** An add-on item whose removal waits is gone for the fitter. */
+/** An add-on item whose removal still waits is gone for the fitter. */
 const isOnJob = sql<SqlBool>`not exists (select 1 from livestock_transactions
   where vehicleStockId = cache_vehiclestock.id and transactionType in (${sql.join(removals)}) and sent = 'false')`
 
 export const vanStockRows = (on: Queries) =>
   on.selectFrom('cache_vehiclestock').selectAll().$narrowType<{ id: NotNull }>().orderBy('id')
 
-/** Of the van's stock what is asked for; what is not named makes no difference. */
+/** Reads the van's stock. A property that is left out makes no difference. */
 const read = ({ jobId, wheelPosition, type, notOf, isAddOn }: Which, on: Queries, location: string, told: string) =>
   allDecoded(
     vanStockRows(on)
@@ -48,7 +48,6 @@ export const GetUnassignedVehicleStock = (on: Queries = database) =>
 export const GetUnassignedVehicleStockByType = (type: string, on: Queries = database) =>
   read({ jobId: null, type }, on, 'GetUnassignedVehicleStockByType', unread)
 
-/** Neither tyres nor wheels. */
 export const GetUnassignedNonTyreVehicleStock = (on: Queries = database) =>
   read({ jobId: null, notOf: ['T', 'W'] }, on, 'GetUnassignedNonTyreVehicleStock', unread)
 
@@ -58,7 +57,7 @@ export const GetUnassignedWheelStock = (on: Queries = database) =>
 export const GetFreeTyreStock = (on: Queries = database) =>
   read({ jobId: null, type: 'T' }, on, 'GetFreeTyreStock', 'Failed to get free tyre stock')
 
-/** All that the job has of the van, but for add-on items. */
+/** Gives all that the job has except for add-on items. */
 export const GetJobStockByJobId = (jobId: string, on: Queries = database) =>
   read({ jobId, isAddOn: false }, on, 'GetJobStockByJobId', `Failed to get job stock for job ${jobId}`)
 
@@ -70,7 +69,7 @@ export const GetJobStockByJobIdAndWheelPosition = (jobId: string, wheelPosition:
     `Failed to get job stock for job ${jobId} against wheel position ${wheelPosition}`,
   )
 
-/** Wheels and add-on items too. */
+/** Gives wheels and add-on items too. */
 export const GetNonTyreJobStockByWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
   read(
     { jobId, wheelPosition, notOf: ['T'] },
@@ -94,7 +93,7 @@ export const GetAddedAncillaryStockByJobIdAndWheelPosition = (
     `Failed to get ancillary stock for job ${jobId} and wheelposition ${wheelPosition}`,
   )
 
-/** Fitted, or taken for the job as a whole. */
+/** Gives the tyres that are fitted, and those for the job as a whole. */
 export const GetAssignedAllocatedTyreStockByJobId = async (jobId: string, on: Queries = database) =>
   (
     await read(
@@ -125,7 +124,7 @@ export const GetUnassignedAllocatedWheelStockByJobId = (jobId: string, on: Queri
     'Failed to get unassigned allocated wheel stock',
   )
 
-/** Only what has a type. */
+/** Leaves out what has no type, other than the read of the free stock. */
 export const GetUnassignedAllocatedNonTyreStockByJobId = async (jobId: string, on: Queries = database) =>
   (
     await read(
@@ -142,7 +141,7 @@ export const GetVehicleStockById = (id: number, on: Queries = database) =>
     timedFailure('GetVehicleStockById', `Failed to get item for id ${id}`),
   )
 
-/** One row for each stock code that is free, and for each that a job has. */
+/** Gives a row for each stock code that is free, and one for each that a job has. */
 export const GetAllVehicleStockForStockTable = (on: Queries = database) =>
   allDecoded(
     on
@@ -159,7 +158,7 @@ export const GetAllVehicleStockForStockTable = (on: Queries = database) =>
     timedFailure('GetAllVehicleStockForStockTable', 'Failed to get all stock for vehicle stock table'),
   )
 
-/** Brand by brand; last what has none that the device knows. */
+/** Adds the names of the brands, and sorts by brand. Last comes what has no brand that the device knows. */
 export async function GetBrandNamesForMultipleStockItems<Item extends Pick<VanStockItem, 'brandid'>>(
   items: readonly Item[],
   on: Queries = database,
