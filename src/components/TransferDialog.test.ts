@@ -5,7 +5,7 @@ import { rows } from '~test/database'
 import { show } from '~test/page'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
-import { codesOf, type StockCode } from '@/stock/transfers'
+import { makeCodes, type StockCode } from '@/stock/transfers'
 import { useScreen } from './screen'
 import TransferDialog from './TransferDialog.vue'
 import { casingTransfer, stockTransfer } from './transfers'
@@ -109,12 +109,12 @@ test('what the van has, or was read before, is not received again', async () => 
     [code(11), code(20)],
     [code(20), code(21, '14')],
   ]) {
-    await scan('#btn_transfer_scan', codesOf(codes)[0]!.text, () =>
+    await scan('#btn_transfer_scan', makeCodes(codes)[0]!.text, () =>
       expect(lines().at(-1)![2]).toBe(`B${codes[1]!.iId}`),
     )
   }
   expect(lines()).toHaveLength(2)
-  await scan('#btn_transfer_scan', codesOf([code(11), code(20)])[0]!.text, told('Stock Already Received'))
+  await scan('#btn_transfer_scan', makeCodes([code(11), code(20)])[0]!.text, told('Stock Already Received'))
   await press('#btn_transfer_confirm', told("Item depot does not match User's depot."))
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
   expect(await rows('select transactionType, itemId from livestock_transactions')).toEqual([

@@ -1,5 +1,5 @@
 import { onScopeDispose, ref } from 'vue'
-import { askOfContainer, type Place } from '@/stock/containers'
+import { askAboutContainer, type Place } from '@/stock/containers'
 import { ScreenLeft } from './actions'
 
 /** Asks the warehouse of a container. The fitter can close the dialog meanwhile: then he hears no more of it. */
@@ -11,7 +11,7 @@ export function useContainer<Answer>(question: (name: string, depotId: string) =
   async function ask(place: Place) {
     isAsking.value = true
     try {
-      return await askOfContainer(place, (name, depotId) =>
+      return await askAboutContainer(place, (name, depotId) =>
         question(name, depotId).finally(() => {
           if (isClosed) throw new ScreenLeft()
         }),

@@ -1,6 +1,6 @@
 import { device } from '@/device/stores'
 import { orNone } from '@/database/text'
-import { scannedStock, TranslateCasingBarcode } from '@/stock/barcodes'
+import { matcherForScan, TranslateCasingBarcode } from '@/stock/barcodes'
 import { GetFreeCasings, PopulateCasingsToDisplay, type ShownCasing } from '@/stock/casings'
 import { casingGoods, stockGoods, type CasingCode, type Goods, type ItemCode, type StockCode } from '@/stock/transfers'
 import { GetUnassignedVehicleStock, type VanStockItem } from '@/stock/vanStockReads'
@@ -107,7 +107,7 @@ export const stockTransfer: Transfer<VanStockItem, StockCode> = {
   ],
   counts: true,
   async scanned(text) {
-    const isMeant = await scannedStock(text)
+    const isMeant = await matcherForScan(text)
     return free => free.find(isMeant)
   },
   unknown: text => unknownStockCode('Stock', text),

@@ -37,12 +37,12 @@ export const UpdateCache_AncillaryStock = (items: readonly AddOnItem[], on: Quer
     await UpdateVehicleStock_SetAncillaryFlagByStockIds(tx)
   }, on)
 
-const catalogue = (on: Queries) =>
+const selectCatalogue = (on: Queries) =>
   on.selectFrom('cache_ancillarystock').selectAll().$narrowType<{ stockId: NotNull }>().orderBy('stockId')
 
 export const GetAncillaryStockByWorkItemTypes = (workItemTypeIds: readonly number[], on: Queries = database) =>
   allDecoded(
-    catalogue(on).where('workItemTypeId', 'in', workItemTypeIds),
+    selectCatalogue(on).where('workItemTypeId', 'in', workItemTypeIds),
     timedFailure(
       'GetAncillaryStockByWorkItemTypes',
       `Failed to get ancillary stock by work item types ${JSON.stringify(workItemTypeIds)}`,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import {
   ChunkArray,
-  scannedStock,
+  matcherForScan,
   TranslateCasingBarcode,
   TranslateContainerBarcode,
   TranslateDepotBarcode,
@@ -65,7 +65,7 @@ test.each([
 ])('the scan of "%s" means items %j', async (text, ids) => {
   await rows(`insert into cache_vehiclestock (stockId, uniqueId, stockCode, barcode) values (17, 901, 'T17', 'S1'), (17, 902, 'T17', 'S1'), (17, 903, 'T17', 'S3'),
     ('17', '904', 'T18', null)`)
-  const isMeant = await scannedStock(text)
+  const isMeant = await matcherForScan(text)
   expect((await GetUnassignedVehicleStock()).filter(isMeant).map(({ id }) => id)).toEqual(ids)
 })
 

@@ -5,17 +5,13 @@ import { one } from '@/database/query'
 import type { VanStockItem } from './vanStockReads'
 
 /** Gives the text after the prefix, blanks included. Null where it begins otherwise, or where nothing follows. */
-const labelled =
-  (prefix: string) =>
-  (text: string): string | null =>
-    text.startsWith(prefix) && text !== prefix ? text.slice(prefix.length) : null
+const readAfter = (prefix: string, text: string): string | null =>
+  text.startsWith(prefix) && text !== prefix ? text.slice(prefix.length) : null
 
 /** Gives the name of a container. */
-export const TranslateContainerBarcode = labelled('BIN:')
+export const TranslateContainerBarcode = (text: string) => readAfter('BIN:', text)
 /** Gives the registration of a van. */
-export const TranslateVehicleBarcode = labelled('VEH:')
-
-const depot = labelled('DEP:')
+export const TranslateVehicleBarcode = (text: string) => readAfter('VEH:', text)
 
 /** Gives the number that the text begins with. A hexadecimal one counts too: "0x1A" is 26. */
 function numberIn(text: string | null): number | null {
@@ -23,7 +19,7 @@ function numberIn(text: string | null): number | null {
   return Number.isNaN(number) ? null : number
 }
 
-export const TranslateDepotBarcode = (text: string) => numberIn(depot(text))
+export const TranslateDepotBarcode = (text: string) => numberIn(readAfter('DEP:', text))
 
 /** Gives the number on a casing's label. */
 export function TranslateCasingBarcode(text: string): number | null {
@@ -36,14 +32,14 @@ interface StockBarcodeInfo {
   uniqueId: number
 }
 
-const stock = /^STK:(\d+):(\d+)$/
+const stockLabel = /^STK:(\d+):(\d+)$/
 
 /**
  * Reads a stock label, or finds the item on the van that has the text as its barcode. Any other text gives null: it can
  * still be a stock code.
  */
 export async function TranslateStockBarcode(text: string, on: Queries = database): Promise<StockBarcodeInfo | null> {
-  const [, stockId, uniqueId] = stock.exec(text) ?? []
+  const [, stockId, uniqueId] = stockLabel.exec(text) ?? []
   if (stockId) return { stockId: Number(stockId), uniqueId: Number(uniqueId) }
   const item = await one(
     on
@@ -58,7 +54,7 @@ export async function TranslateStockBarcode(text: string, on: Queries = database
 }
 
 /** Gives the test for the items that a scanned text means, by their label, their barcode or their stock code. */
-export async function scannedStock(text: string) {
+export async function matcherForScan(text: string) {
   const label = await TranslateStockBarcode(text)
   return ({
     stockId,

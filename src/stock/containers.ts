@@ -9,17 +9,17 @@ export interface Place {
 }
 
 /** Shows the fitter the warehouse's own reason, where it refused, and throws. */
-export function toldByWarehouse(error: unknown): never {
+export function showRefusal(error: unknown): never {
   throw error instanceof CallFailed ? told(stockFailureText(error), error) : error
 }
 
 /** Asks the warehouse about a container. Gives the answer, and the name that the warehouse has for the container. */
-export async function askOfContainer<Answer>(
+export async function askAboutContainer<Answer>(
   { depot, container }: Place,
   ask: (name: string, depotId: string) => Promise<Answer>,
 ) {
   if (!depot) throw told('Depot ID Must be Provided')
   const name = container.trim().replace('BIN:', '').toUpperCase()
   if (!name) throw told('Container Code Must be Provided')
-  return { name, answer: await ask(name, depot).catch(toldByWarehouse) }
+  return { name, answer: await ask(name, depot).catch(showRefusal) }
 }

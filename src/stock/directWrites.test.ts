@@ -5,7 +5,7 @@ import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { Reported } from '@/database/log'
 import { UnloadItem } from '@/server/stockWrites'
-import { askOfContainer } from './containers'
+import { askAboutContainer } from './containers'
 import { sendEach, type DirectWrite } from './directWrites'
 
 const unload = '/LiveStockAPI/UnloadItem'
@@ -76,7 +76,7 @@ test.each([
   ['12', 'bin:a1', 'BIN:A1'],
   ['12', 'BIN:BIN:a', 'BIN:A'],
 ])('the container of depot "%s", "%s": %s', async (depot, container, outcome) => {
-  const given = askOfContainer({ depot, container }, async name => name).then(
+  const given = askAboutContainer({ depot, container }, async name => name).then(
     ({ answer }) => answer,
     (error: Error) => error.message,
   )

@@ -7,11 +7,11 @@ import type { VanStockItem } from './vanStockReads'
 const idOf = (stored: number | string | null) => ((wholeNumber(stored) ?? 0) > 0 ? wholeNumber(stored) : null)
 const indexOf = (stored: string | null) => (stored === '-2' ? NONE.value : (indexChoice(stored || null)?.value ?? null))
 
-/** A tyre of the van, or a customer's casing. */
-type Described = Pick<VanStockItem, 'brandid' | 'sizeid' | 'patternid' | 'loadIndex' | 'speedRating' | 'isRemould'>
+/** What the stock says of a tyre of the van, or of a customer's casing. */
+type StockTyre = Pick<VanStockItem, 'brandid' | 'sizeid' | 'patternid' | 'loadIndex' | 'speedRating' | 'isRemould'>
 
 /** Gives what the warehouse knows of a tyre, as the values of the form's fields. Null is not known. */
-const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould }: Described) => ({
+const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould }: StockTyre) => ({
   brand: idOf(brandid),
   size: idOf(sizeid),
   pattern: idOf(patternid),
@@ -21,7 +21,7 @@ const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould
 })
 
 /** Gives the same as choices for the form's lists, where the catalogue has them. */
-export function identityOfStock(item: Described) {
+export function identityOfStock(item: StockTyre) {
   const { brand, size, pattern, loadindex, speedrating, neworremould } = knownOf(item)
   const indexText = (value: string | number | null) => (value === NONE.value ? NONE.text : (value as string | null))
   return identityOf({
@@ -40,7 +40,11 @@ export function identityOfStock(item: Described) {
  * Whether the form's field holds what the warehouse knows of the tyre. Then the fitter can't change it. Until the form
  * has been filled from the stock, its fields hold something else and must stay free.
  */
-export function saysKnown(item: Described | null | undefined, values: TyreIdentity, field: IdentityField): boolean {
+export function agreesWithStock(
+  item: StockTyre | null | undefined,
+  values: TyreIdentity,
+  field: IdentityField,
+): boolean {
   const known = item ? knownOf(item)[field] : null
   return known !== null && known === valueOf(values[field])
 }

@@ -34,18 +34,18 @@ const UpdateAncillaryStockTransaction = (vehicleStockId: number, position: strin
   )
 
 async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, tx: Queries) {
-  const there = { jobId, itemId: item.itemId, wheelPosition }
+  const movement = { jobId, itemId: item.itemId, wheelPosition }
   if ('casingStockId' in item) {
     await UpdateFittedCasingJobIdAndPosition(jobId, item.itemId!, wheelPosition, tx)
     return InsertLiveStockTransaction(
-      { ...there, type: 'MoveItem_Job_Casing', vehicleStockId: Number(item.itemId) },
+      { ...movement, type: 'MoveItem_Job_Casing', vehicleStockId: Number(item.itemId) },
       tx,
     )
   }
   const { id, itemId, uniqueId } = item
   await UpdateVehicleStockJobIdAndPosition(jobId, id, wheelPosition, tx)
   if (!itemId) return UpdateAncillaryStockTransaction(id, wheelPosition, tx)
-  await InsertLiveStockTransaction({ ...there, type: 'MoveItem_WheelPosition', uniqueId, vehicleStockId: id }, tx)
+  await InsertLiveStockTransaction({ ...movement, type: 'MoveItem_WheelPosition', uniqueId, vehicleStockId: id }, tx)
 }
 
 /**
@@ -62,13 +62,14 @@ export async function UpdateWMSWheelPositions(
   await transaction(async tx => {
     const queuedCasings = await GetQueuedCasingByJobId(jobId, tx)
     const { vanStock, casings, addOnItems } = await readJobStock(jobId, tx)
-    for (const { from, to } of moves.filter(
+    const firstOfEach = moves.filter(
       (move, place) => move.from && place === moves.findIndex(({ from }) => from === move.from),
-    )) {
-      const isThere = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
-      for (const { id } of queuedCasings.filter(isThere))
+    )
+    for (const { from, to } of firstOfEach) {
+      const stoodThere = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
+      for (const { id } of queuedCasings.filter(stoodThere))
         await (to === null ? DeleteQueuedCasingById(id, tx) : moveQueuedCasing(id, to, tx))
-      const items = [...vanStock, ...casings, ...addOnItems].filter(isThere)
+      const items = [...vanStock, ...casings, ...addOnItems].filter(stoodThere)
       if (to === null) await returnToVan(jobId, items, tx)
       else for (const item of items) await moveToWheel(jobId, item, to, tx)
     }

@@ -43,15 +43,15 @@ export const UpdateQueuedCasingByWheelPositionAndJob = (
   )
 
 /** Casings that the warehouse has made come last, so that the first one of a wheel is the one that waits. */
-const ofJob = (jobId: string, on: Queries) =>
+const selectOfJob = (jobId: string, on: Queries) =>
   on.selectFrom('queue_casings').selectAll().where('jobId', '=', jobId).orderBy('sent').orderBy('id')
 
 export const GetQueuedCasingByJobId = (jobId: string, on: Queries = database) =>
-  all(ofJob(jobId, on), timedFailure('GetQueuedCasingByJobId', 'Failed to get queued casings'))
+  all(selectOfJob(jobId, on), timedFailure('GetQueuedCasingByJobId', 'Failed to get queued casings'))
 
 export const GetQueuedCasingByJobIdAndWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
   one(
-    ofJob(jobId, on).where('wheelPosition', '=', wheelPosition),
+    selectOfJob(jobId, on).where('wheelPosition', '=', wheelPosition),
     timedFailure('GetQueuedCasingByJobIdAndWheelPosition', 'Failed to get queued casings'),
   )
 

@@ -30,7 +30,7 @@ export const CompleteRequestByJobId = (jobId: string, on: Queries = database) =>
     timedFailure('CompleteRequestByJobId', `Failed to complete request for job ${jobId}`),
   )
 
-const depotsOf = (jobIds: readonly string[], on: Queries) =>
+const readJobDepots = (jobIds: readonly string[], on: Queries) =>
   all(
     on
       .selectFrom('cache_jobstockdepots')
@@ -40,12 +40,12 @@ const depotsOf = (jobIds: readonly string[], on: Queries) =>
     timedFailure('GetJobStockDepotsByJobId', `Failed to get job stock depots for Job ID ${jobIds.join(', ')}`),
   )
 
-const GetJobStockDepotsByJobId = (jobId: string, on: Queries = database) => depotsOf([jobId], on)
+const GetJobStockDepotsByJobId = (jobId: string, on: Queries = database) => readJobDepots([jobId], on)
 
 /** Adds the depots that the device doesn't know yet for the job. */
 const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>
   transaction(async tx => {
-    const held = await depotsOf([jobId], tx)
+    const held = await readJobDepots([jobId], tx)
     const added = depots.filter(({ Id }) => !held.some(({ depotId }) => depotId === Id))
     if (!added.length) return
     await run(
@@ -56,10 +56,10 @@ const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>
     )
   })
 
-type Depot = Awaited<ReturnType<typeof depotsOf>>[number]
+type Depot = Awaited<ReturnType<typeof readJobDepots>>[number]
 
 /** Gives the ids of requests whose stock is on the van, or whose job is completed. */
-async function closedRequests(on: Queries = database) {
+async function readClosedRequests(on: Queries = database) {
   const isClosed = sql<boolean>`'true' in (hasStockBeenPicked, jobComplete)`
   const closed = await all(
     on.selectFrom('cache_requeststock').select('requestId').where(isClosed),
@@ -79,7 +79,7 @@ const CacheLiveStockRequests = (
   closedBefore: ReadonlySet<unknown>,
 ) =>
   transaction(async tx => {
-    const closed = await closedRequests(tx)
+    const closed = await readClosedRequests(tx)
     const isCurrent = ({ RequestId }: StockRequest) => !closed.has(RequestId) || closedBefore.has(RequestId)
     const rows = requests
       .filter(request => request.Origin && isCurrent(request))
@@ -143,18 +143,12 @@ export function refreshInTurn<Outcome>(refresh: () => Promise<Outcome>): Promise
 }
 
 /**
- * Asks the warehouse at which depots it holds stock for the jobs, and then each depot what it holds for the van. Where
- * a call fails, the device keeps what it knows, and a warehouse that stays silent is not asked again. Gives all
- * requests of the van, or null where the list has gaps: then nothing may be deleted by it. Callers use `refreshInTurn`.
+ * Gives the function by which a refresh asks the warehouse. A call that fails gives null. Once the warehouse has stayed
+ * silent several times in a row, nothing more is asked.
  */
-export async function ProcessLiveStockRequests(
-  jobIds: readonly string[],
-  settings: CompanySettings,
-  { note, ...log }: RefreshLog = logOfJobsToDo,
-): Promise<StockRequest[] | null> {
-  if (!usesLiveStock(settings) || !jobIds.length) return null
+function askUntilSilent() {
   let silences = 0
-  async function ask<Answer>(call: () => Promise<Answer>): Promise<Answer | null> {
+  return async <Answer>(call: () => Promise<Answer>): Promise<Answer | null> => {
     if (silences === mostSilences) return null
     const answer = await inPassing(
       call().catch((error: unknown) => {
@@ -165,50 +159,82 @@ export async function ProcessLiveStockRequests(
     if (answer) silences = 0
     return answer
   }
+}
 
-  const known = (await GetTabletRequestIds().catch(() => [])).map(({ requestId }) => requestId)
-  const closedBefore = await closedRequests()
-  let isWhole = true
+type Ask = ReturnType<typeof askUntilSilent>
+
+/** Stores at which depots the warehouse holds stock for the jobs. Gives whether it has answered for all of them. */
+async function refreshJobDepots(jobIds: readonly string[], ask: Ask, { note, ...names }: RefreshLog) {
+  const knownRequests = (await GetTabletRequestIds().catch(() => [])).map(({ requestId }) => requestId)
+  let isComplete = true
   for (const [place, jobId] of jobIds.entries()) {
-    const depots = await ask(() => GetJobStockDepots(jobId, log.depots(jobId)))
-    isWhole &&= depots !== null
-    if (!depots) continue
-    const returned = JSON.stringify(depots)
-    const asked = [
+    const depots = await ask(() => GetJobStockDepots(jobId, names.depots(jobId)))
+    if (!depots) {
+      isComplete = false
+      continue
+    }
+    const depotsText = JSON.stringify(depots)
+    const context = [
       `currentIndex: ${place}, acceptedJobs: ${JSON.stringify(jobIds)}`,
-      `tabletRequestIds: ${JSON.stringify(known)}`,
+      `tabletRequestIds: ${JSON.stringify(knownRequests)}`,
     ]
-    if (depots.length) note(`Depots found for accepted job ${jobId}`, `Depots returned: ${returned}`, ...asked)
-    else note(`Depots not found for accepted job ${jobId}`, ...asked)
+    if (depots.length) note(`Depots found for accepted job ${jobId}`, `Depots returned: ${depotsText}`, ...context)
+    else note(`Depots not found for accepted job ${jobId}`, ...context)
     for (const index of depots.keys())
-      note('Inserting job depots', `index: ${index}, depots: ${returned}`, `jobId: ${jobId}`)
+      note('Inserting job depots', `index: ${index}, depots: ${depotsText}`, `jobId: ${jobId}`)
     await InsertJobStockDepots(jobId, depots)
   }
+  return isComplete
+}
 
-  const held = await depotsOf(jobIds, database)
+function noteRequests(
+  jobId: string,
+  depots: readonly Depot[],
+  requests: readonly StockRequest[],
+  { note }: RefreshLog,
+) {
+  const depotsText = JSON.stringify(depots)
+  const requestsText = `requests: ${JSON.stringify(requests)}`
+  note(
+    `Job Depots retreived from tablet database for accepted job ${jobId}`,
+    `Accepted Job: ${jobId}, job Depots: ${depotsText}`,
+  )
+  if (requests.length) {
+    note(`Requests Found  for accepted job ${jobId}`, requestsText, `Depots passed in: ${depotsText}`)
+    note(`Caching Requests for accepted job ${jobId}`, requestsText)
+  } else note(`Requests Not Found for accepted job ${jobId}`, `Requests Not Found. Depots passed in: ${depotsText}`)
+}
+
+/**
+ * Asks the warehouse at which depots it holds stock for the jobs, and then each depot what it holds for the van. Where
+ * a call fails, the device keeps what it knows. Gives all requests of the van, or null where the list has gaps: then
+ * nothing may be deleted by it. Callers use `refreshInTurn`.
+ */
+export async function ProcessLiveStockRequests(
+  jobIds: readonly string[],
+  settings: CompanySettings,
+  log: RefreshLog = logOfJobsToDo,
+): Promise<StockRequest[] | null> {
+  if (!usesLiveStock(settings) || !jobIds.length) return null
+  const closedBefore = await readClosedRequests()
+  const ask = askUntilSilent()
+  const hasAllDepots = await refreshJobDepots(jobIds, ask, log)
+
+  const jobDepots = await readJobDepots(jobIds, database)
+  const depots = new Map(jobDepots.map(depot => [depot.depotId, depot]))
   const listed = new Map<unknown, StockRequest[]>()
-  for (const depot of new Map(held.map(depot => [depot.depotId, depot])).values()) {
+  for (const depot of depots.values()) {
     const requests = await ask(() => GetRequests(device.get('currentWmsVehicleId'), depot.depotId, log.requests))
-    isWhole &&= requests !== null
     if (!requests) continue
     listed.set(depot.depotId, requests)
     await CacheLiveStockRequests(requests, depot, closedBefore)
   }
   for (const jobId of jobIds) {
-    const depots = held.filter(depot => depot.jobId === jobId)
-    if (!depots.length) continue
-    const [found, passed] = [depots.flatMap(({ depotId }) => listed.get(depotId) ?? []), JSON.stringify(depots)]
-    const requests = `requests: ${JSON.stringify(found)}`
-    note(
-      `Job Depots retreived from tablet database for accepted job ${jobId}`,
-      `Accepted Job: ${jobId}, job Depots: ${passed}`,
-    )
-    if (found.length) {
-      note(`Requests Found  for accepted job ${jobId}`, requests, `Depots passed in: ${passed}`)
-      note(`Caching Requests for accepted job ${jobId}`, requests)
-    } else note(`Requests Not Found for accepted job ${jobId}`, `Requests Not Found. Depots passed in: ${passed}`)
+    const ownDepots = jobDepots.filter(depot => depot.jobId === jobId)
+    const requests = ownDepots.flatMap(({ depotId }) => listed.get(depotId) ?? [])
+    if (ownDepots.length) noteRequests(jobId, ownDepots, requests, log)
   }
-  return isWhole ? [...listed.values()].flat() : null
+  return hasAllDepots && listed.size === depots.size ? [...listed.values()].flat() : null
 }
 
 /** Deletes the requests that the warehouse no longer lists. */
@@ -227,13 +253,13 @@ export async function ClearDeletedRequests(listed: readonly Pick<StockRequest, '
   })
 }
 
-const toPick = (on: Queries) =>
+const selectUnpicked = (on: Queries) =>
   on.selectFrom('cache_requeststock').selectAll().where('hasStockBeenPicked', '=', 'false').orderBy('requestId')
 
 /** Gives what the fitter still has to fetch. */
 export async function GetNoncompleteTabletRequests(on: Queries = database) {
   const requests = await allDecoded(
-    toPick(on).where('jobComplete', '=', 'false'),
+    selectUnpicked(on).where('jobComplete', '=', 'false'),
     timedFailure('GetNoncompleteTabletRequests', 'Failed to get requests'),
   )
   void logInfo({
@@ -247,7 +273,7 @@ export async function GetNoncompleteTabletRequests(on: Queries = database) {
 /** Gives those of completed jobs too. */
 export const GetTabletRequestsByDepotId = (depotId: number, on: Queries = database) =>
   allDecoded(
-    toPick(on).where('depotId', '=', depotId),
+    selectUnpicked(on).where('depotId', '=', depotId),
     timedFailure('GetTabletRequestsByDepotId', `Failed to get requests by depot ID ${depotId}`),
   )
 

@@ -5,7 +5,7 @@ import { orNone } from '@/database/text'
 import { DeleteCasingByItemId, GetFittedCasingsByJobId, UpdateFittedCasingJobIdAndPosition } from './casings'
 import { DeleteQueuedCasingsByJobId } from './queuedCasings'
 import { isSold } from './sold'
-import { callOffJob, InsertLiveStockTransaction } from './transactions'
+import { callOffMovementsOfJob, InsertLiveStockTransaction } from './transactions'
 import { ClearJobDataFromStockItem, DeleteVehicleStockById } from './vanStock'
 import {
   GetAddedAncillaryStockByJobId,
@@ -33,15 +33,18 @@ export const readJobStock = async (jobId: string, on: Queries) => ({
  * from the job.
  */
 async function freeItem(jobId: string, item: JobItem, tx: Queries) {
-  const back = { jobId, itemId: item.itemId, destination: device.get('currentVehicleContainer') }
+  const movement = { jobId, itemId: item.itemId, destination: device.get('currentVehicleContainer') }
   if ('casingStockId' in item) {
     await UpdateFittedCasingJobIdAndPosition(null, item.itemId!, null, tx)
-    return InsertLiveStockTransaction({ ...back, type: 'MoveItem_Job_Cancel', vehicleStockId: Number(item.itemId) }, tx)
+    return InsertLiveStockTransaction(
+      { ...movement, type: 'MoveItem_Job_Cancel', vehicleStockId: Number(item.itemId) },
+      tx,
+    )
   }
   const isAddOn = item.isAncillaryStock === 'true'
   if (!isAddOn) await ClearJobDataFromStockItem(item.id, tx)
   const type = isAddOn ? 'MoveItem_Job_RemoveNonStock' : 'MoveItem_Job_Cancel'
-  await InsertLiveStockTransaction({ ...back, type, uniqueId: item.uniqueId, vehicleStockId: item.id }, tx)
+  await InsertLiveStockTransaction({ ...movement, type, uniqueId: item.uniqueId, vehicleStockId: item.id }, tx)
 }
 
 const removeItem = (item: JobItem, tx: Queries) =>
@@ -53,22 +56,22 @@ const removeItem = (item: JobItem, tx: Queries) =>
  */
 export const returnToVan = (jobId: string, items: readonly JobItem[], on: Queries = database) =>
   transaction(async tx => {
-    const sold: string[] = []
+    const soldCodes: string[] = []
     for (const item of items) {
       if (await isSold(item.itemId, tx)) {
-        sold.push(orNone('casingStockId' in item ? item.casingStockCode : item.stockCode))
+        soldCodes.push(orNone('casingStockId' in item ? item.casingStockCode : item.stockCode))
         await removeItem(item, tx)
       } else await freeItem(jobId, item, tx)
     }
-    if (!sold.length) return
-    const told = `The warehouse has already sold this with the job, and does not take it back: ${sold.join(', ')}.`
-    whenCommitted(() => void alert(`${told} Please tell the office.`))
+    if (!soldCodes.length) return
+    const refusal = 'The warehouse has already sold this with the job, and does not take it back'
+    whenCommitted(() => void alert(`${refusal}: ${soldCodes.join(', ')}. Please tell the office.`))
   }, on)
 
 /** Gives everything back that the job had. The tyres that were removed on it don't become casings. */
 export const CancelLiveStock = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
-    await callOffJob(jobId, tx)
+    await callOffMovementsOfJob(jobId, tx)
     await DeleteQueuedCasingsByJobId(jobId, tx)
     const { vanStock, addOnItems, casings } = await readJobStock(jobId, tx)
     await returnToVan(jobId, [...vanStock, ...addOnItems, ...casings], tx)

@@ -11,12 +11,14 @@ import { isSold } from './sold'
 
 export interface StockMovement {
   type: StockTransactionType
+  /** What this is the id of depends on the type: `movementFacts` says it. */
   itemId?: string | number | null
   uniqueId?: string | number | null
   requestId?: number | null
   /** The container to which the item goes. */
   destination?: string | null
   jobId?: string | null
+  /** The row in the van's stock. A casing has none there: on a job its item id takes the place. */
   vehicleStockId?: number | null
   wheelPosition?: string | null
   quantity?: number | null
@@ -27,7 +29,7 @@ export const storedTransactionCount = () => wholeNumber(device.get('wmsCurrentTr
 
 /** Records a movement together with the queue item by which the warehouse hears of it. */
 export const InsertLiveStockTransaction = (movement: StockMovement, on: Queries = database) =>
-  insert(movement, ['InsertLiveStockTransaction', 'Failed to insert live stock transaction.'], on)
+  recordMovement(movement, 'InsertLiveStockTransaction', 'Failed to insert live stock transaction.', on)
 
 /** Records several movements of one type in their order, or none. */
 export const InsertLiveStockTransactions = (
@@ -36,21 +38,27 @@ export const InsertLiveStockTransactions = (
   on: Queries = database,
 ) =>
   transaction(async tx => {
-    const told = ['InsertLiveStockTransactions', 'Failed to insert live stock transactions.'] as const
-    for (const movement of movements) await insert({ quantity: null, ...movement, type }, told, tx)
+    for (const movement of movements)
+      await recordMovement(
+        { quantity: null, ...movement, type },
+        'InsertLiveStockTransactions',
+        'Failed to insert live stock transactions.',
+        tx,
+      )
   }, on)
 
 /** Tells the warehouse to make a casing of a removed tyre. */
 export const CreateCasingTransaction = (queuedCasingId: number, jobId: string, on: Queries = database) =>
   InsertLiveStockTransaction({ type: 'CreateCasing', jobId, itemId: queuedCasingId, uniqueId: 0 }, on)
 
-async function insert(
+async function recordMovement(
   { type, ...movement }: StockMovement,
-  [location, description]: readonly [string, string],
+  location: string,
+  description: string,
   on: Queries,
 ) {
   const transactionCount = storedTransactionCount()
-  const isTold = await transaction(async tx => {
+  const isRecorded = await transaction(async tx => {
     if (await isSold(idOfItem(type, movement.itemId), tx)) return false
     const row = tx
       .insertInto('livestock_transactions')
@@ -65,16 +73,17 @@ async function insert(
     await AddQueueItem({ type: 'LiveStockTransaction', jobId: movement.jobId ?? null, itemId: stored!.id }, tx)
     return true
   }, on)
-  if (!isTold) return
+  if (!isRecorded) return
+  const counts = `Before: ${transactionCount} After: ${(transactionCount ?? 0) + 1}`
   void logInfo({
     file: 'datacommon',
     location,
     description: 'Transaction Count increment',
-    details: `Transaction Type: ${type} Before: ${transactionCount} After: ${(transactionCount ?? 0) + 1} | ${JSON.stringify(movement)}`,
+    details: `Transaction Type: ${type} ${counts} | ${JSON.stringify(movement)}`,
   })
 }
 
-const unsent = (on: Queries) =>
+const selectUnsent = (on: Queries) =>
   on
     .selectFrom('livestock_transactions')
     .selectAll()
@@ -84,7 +93,7 @@ const unsent = (on: Queries) =>
 /** Gives null where the movement is gone, or the warehouse has it. */
 export const GetUnsentLiveStockTransaction = (id: number, on: Queries = database) =>
   one(
-    unsent(on).where('id', '=', id),
+    selectUnsent(on).where('id', '=', id),
     timedFailure('GetUnsentLiveStockTransaction', `Failed to get transaction by id ${id}`),
   )
 
@@ -92,7 +101,7 @@ export const GetUnsentLiveStockTransaction = (id: number, on: Queries = database
 export type StockTransaction = NonNullable<Awaited<ReturnType<typeof GetUnsentLiveStockTransaction>>>
 
 export const GetUnsentLiveStockTransactions = (on: Queries = database) =>
-  all(unsent(on), timedFailure('GetUnsentLiveStockTransactions', 'Failed to get transactions'))
+  all(selectUnsent(on), timedFailure('GetUnsentLiveStockTransactions', 'Failed to get transactions'))
 
 /**
  * Whether an earlier movement of the same job or the same item still waits. The warehouse has to hear of these in their
@@ -106,7 +115,7 @@ export async function isBehindAnother(
   const sameItem = sql<SqlBool>`${item} <> 0 and cast(itemId as integer) = ${item}
     and transactionType not in (${sql.join(typesWith({ itemId: 'queuedCasing' }))})`
   const queued = on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'LiveStockTransaction')
-  const earlier = unsent(on)
+  const earlier = selectUnsent(on)
     .where('id', '<', id)
     .where('id', 'in', queued)
     .where(row => row.or([row('jobId', '=', jobId), sameItem]))
@@ -117,11 +126,11 @@ export async function isBehindAnother(
   )
 }
 
-/** Whether a later movement of the item to another van still waits. */
+/** Whether the item has a later movement between vans that still waits. */
 export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database) {
   const item = idOfItem(transactionType, itemId)
   if (!item) return false
-  const later = unsent(on)
+  const later = selectUnsent(on)
     .where('id', '>', id)
     .where(sql`cast(itemId as integer)`, '=', item)
     .where('transactionType', 'in', typesWith({ effect: 'changesVan' }))
@@ -159,15 +168,15 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
   )
 
 /** Deletes movements that still wait, so that the warehouse never hears of them. */
-export const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
+export const callOffMovements = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {
-    const told = timedFailure(
+    const failed = timedFailure(
       'ProcessLiveStockQueueCancellation',
       'Failed to delete livestock transaction from uploadqueue',
     )
     const dropped = await all(
       tx.deleteFrom('livestock_transactions').where('sent', '=', 'false').where(which).returning('id'),
-      told,
+      failed,
     )
     await run(
       tx
@@ -178,14 +187,17 @@ export const callOff = (which: RawBuilder<SqlBool>, on: Queries) =>
           'in',
           dropped.map(({ id }) => id),
         ),
-      told,
+      failed,
     )
   }, on)
 
 /** Calls off what must not reach the warehouse once the job is rejected or cancelled. */
-export const callOffJob = (jobId: string, on: Queries = database) =>
-  callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ needsJob: true }))})`, on)
+export const callOffMovementsOfJob = (jobId: string, on: Queries = database) =>
+  callOffMovements(sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ needsJob: true }))})`, on)
 
 /** Calls off the completion of a job that the fitter gets back: the next one records these movements again. */
 export const callOffCompletion = (jobId: string, on: Queries = database) =>
-  callOff(sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ effect: 'completesJob' }))})`, on)
+  callOffMovements(
+    sql`jobId = ${jobId} and transactionType in (${sql.join(typesWith({ effect: 'completesJob' }))})`,
+    on,
+  )

@@ -9,7 +9,7 @@ import { ProcessJobStockCancellation } from './returns'
 import { InsertLiveStockTransaction } from './transactions'
 import {
   casingGoods,
-  codesOf,
+  makeCodes,
   GenerateRecipientCode,
   readItems,
   readRecipient,
@@ -63,7 +63,7 @@ beforeEach(() => {
 
 test('a code carries three items by short names, in their order', () => {
   expect(GenerateRecipientCode()).toBe('{"depotId":"12","destination":"VAN302"}')
-  const codes = codesOf([casing, casing, casing, { ...casing, cId: 7 }])
+  const codes = makeCodes([casing, casing, casing, { ...casing, cId: 7 }])
   expect(codes.map(({ items }) => items.length)).toEqual([3, 1])
   expect(codes[1]!.text).toBe(
     '[{"cId":7,"sId":30001,"sC":"295/80R22.5","sD":"Casing","bC":"880009","bCId":"5009","sN":"CS 841","dId":"12","f":108,"lF":108,"tL":"55"}]',
@@ -79,7 +79,7 @@ test.each([
   '{}',
   '{"depotId":12,"destination":"V"}',
   '{"depotId":"12","destination":""}',
-  codesOf([tyre])[0]!.text,
+  makeCodes([tyre])[0]!.text,
 ])('no van is read from %s', text => expect(readRecipient(text)).toBeNull())
 
 test.each([
@@ -87,7 +87,7 @@ test.each([
   'null',
   '[null, 7]',
   '{"depotId":"12","destination":"V"}',
-  codesOf([casing])[0]!.text,
+  makeCodes([casing])[0]!.text,
   '[{"iId":"7","sId":1,"uId":1}]',
   '[{"iId":1e300,"sId":1,"uId":1}]',
   '[{"iId":0,"sId":1,"uId":1}]',
@@ -143,7 +143,7 @@ test.each([
 
   useCreated()
   useVan(1)
-  await receiveItems(stockGoods, readItems(stockGoods, codesOf([tyre])[0]!.text))
+  await receiveItems(stockGoods, readItems(stockGoods, makeCodes([tyre])[0]!.text))
   await receiveItems(casingGoods, [casing])
   expect(await rows('select itemId, uniqueId, stockLongDescription, jobId from cache_vehiclestock')).toEqual([
     [10007, 710007, 'Räd "22.5"', null],

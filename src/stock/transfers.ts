@@ -36,7 +36,7 @@ export interface StockCode extends ItemCode {
   sT: Text
 }
 
-interface Item extends Pick<StockMovement, 'itemId' | 'uniqueId'> {
+interface ItemIds extends Pick<StockMovement, 'itemId' | 'uniqueId'> {
   itemId: number
 }
 
@@ -45,8 +45,8 @@ export interface Goods<Code> {
   /** The names in a code, in their order. */
   keys: readonly (keyof Code & string)[]
   /** Those that must hold whole numbers. A code without them is not of these goods. */
-  ids: readonly (keyof Code & string)[]
-  item: (code: Code) => Item
+  numbers: readonly (keyof Code & string)[]
+  idsOf: (code: Code) => ItemIds
   isOnVan: (code: Code, on?: Queries) => Promise<boolean>
   /**
    * Both write the change to the device. They give the id of the item's row in the van's stock; casings have none
@@ -58,8 +58,8 @@ export interface Goods<Code> {
 
 export const casingGoods: Goods<CasingCode> = {
   keys: ['cId', 'sId', 'sC', 'sD', 'bC', 'bCId', 'sN', 'dId', 'f', 'lF', 'tL'],
-  ids: ['cId', 'sId'],
-  item: ({ cId }) => ({ itemId: cId, uniqueId: 0 }),
+  numbers: ['cId', 'sId'],
+  idsOf: ({ cId }) => ({ itemId: cId, uniqueId: 0 }),
   isOnVan: async ({ cId }, on) => (await GetCasingByItemId(cId, on)) !== null,
   async leave({ cId }, tx) {
     await DeleteCasingByItemId(cId, tx)
@@ -85,7 +85,7 @@ export const casingGoods: Goods<CasingCode> = {
   },
 }
 
-const stockRow = ({ iId, uId }: StockCode, on: Queries = database) =>
+const readStockRow = ({ iId, uId }: StockCode, on: Queries = database) =>
   one(
     on.selectFrom('cache_vehiclestock').select('id').where('itemId', '=', iId).where('uniqueId', '=', uId),
     timedFailure('GetStockToTransfer', 'Failed to get stock to transfer'),
@@ -93,11 +93,11 @@ const stockRow = ({ iId, uId }: StockCode, on: Queries = database) =>
 
 export const stockGoods: Goods<StockCode> = {
   keys: ['iId', 'sId', 'uId', 'sT', 'sC', 'sD', 'bC', 'dId'],
-  ids: ['iId', 'sId', 'uId'],
-  item: ({ iId, uId }) => ({ itemId: iId, uniqueId: uId }),
-  isOnVan: async (code, on) => (await stockRow(code, on)) !== null,
+  numbers: ['iId', 'sId', 'uId'],
+  idsOf: ({ iId, uId }) => ({ itemId: iId, uniqueId: uId }),
+  isOnVan: async (code, on) => (await readStockRow(code, on)) !== null,
   async leave(code, tx) {
-    const row = await stockRow(code, tx)
+    const row = await readStockRow(code, tx)
     if (row) await DeleteVehicleStockById(row.id, tx)
     return row && row.id
   },
@@ -126,7 +126,7 @@ export interface Recipient {
 export const GenerateRecipientCode = () =>
   JSON.stringify({ depotId: device.get('depotId'), destination: device.get('currentVehicleContainer') })
 
-function parsed(text: string): unknown {
+function parse(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
@@ -138,31 +138,31 @@ const isRecord = (value: unknown): value is Record<string, unknown> => typeof va
 
 /** Reads the code of the receiving van. Gives null for any other code. */
 export function readRecipient(text: string): Recipient | null {
-  const read = parsed(text)
-  if (!isRecord(read)) return null
-  const { depotId, destination } = read
+  const code = parse(text)
+  if (!isRecord(code)) return null
+  const { depotId, destination } = code
   return typeof depotId === 'string' && typeof destination === 'string' && depotId && destination
     ? { depotId, destination }
     : null
 }
 
 /** Puts the items into codes, three in each. */
-export const codesOf = <Code>(items: readonly Code[]) =>
+export const makeCodes = <Code>(items: readonly Code[]) =>
   ChunkArray(items, 3).map(some => ({ items: some, text: JSON.stringify(some) }))
 
 /**
  * Reads the items in a code, or none from any other code. A number that is too large to be stored exactly is dropped:
  * it can't be an id.
  */
-export function readItems<Code>({ keys, ids, item }: Goods<Code>, text: string): Code[] {
-  const read = parsed(text)
-  if (!Array.isArray(read)) return []
+export function readItems<Code>({ keys, numbers, idsOf }: Goods<Code>, text: string): Code[] {
+  const records = parse(text)
+  if (!Array.isArray(records)) return []
   const isValue = (value: unknown) => typeof value === 'string' || Number.isSafeInteger(value)
-  return read
+  return records
     .filter(isRecord)
-    .filter(record => ids.every(key => Number.isSafeInteger(record[key])))
+    .filter(record => numbers.every(key => Number.isSafeInteger(record[key])))
     .map(record => Object.fromEntries(keys.map(key => [key, isValue(record[key]) ? record[key] : null])) as Code)
-    .filter(code => item(code).itemId > 0)
+    .filter(code => idsOf(code).itemId > 0)
 }
 
 export const isOfOwnDepot = (depotId: string | null) => String(depotId) === String(device.get('depotId'))
@@ -173,7 +173,7 @@ export const sendItems = <Code>(goods: Goods<Code>, items: readonly Code[], { de
     for (const code of items) {
       const vehicleStockId = await goods.leave(code, tx)
       await InsertLiveStockTransaction(
-        { type: 'MoveItem_UnloadVehicle', ...goods.item(code), destination, vehicleStockId },
+        { type: 'MoveItem_UnloadVehicle', ...goods.idsOf(code), destination, vehicleStockId },
         tx,
       )
     }
@@ -188,7 +188,7 @@ export const receiveItems = <Code extends ItemCode>(goods: Goods<Code>, items: r
       const vehicleStockId = await goods.arrive(code, tx)
       const destination = device.get('currentVehicleContainer')
       await InsertLiveStockTransaction(
-        { type: 'MoveItem_LoadVehicle', ...goods.item(code), destination, vehicleStockId },
+        { type: 'MoveItem_LoadVehicle', ...goods.idsOf(code), destination, vehicleStockId },
         tx,
       )
     }

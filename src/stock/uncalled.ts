@@ -6,7 +6,7 @@ import { localDateTimeText } from '@/device/clock'
 import { database, type Queries } from '@/database/connection'
 import { logInfo, timedFailure } from '@/database/log'
 import { allDecoded, run } from '@/database/query'
-import { callOff } from './transactions'
+import { callOffMovements } from './transactions'
 import { GetVehicleStockById, vanStockRows } from './vanStockReads'
 
 /** The free stock, one row for each stock code. */
@@ -97,4 +97,4 @@ export const UpdateAddedAncillaryStock = (
  * `vehicleStockId` is no row's id.
  */
 export const ProcessLiveStockTransactionCancellation = (stock: readonly { id: number }[], on: Queries = database) =>
-  callOff(sql`vehicleStockId in (${sql.join(stock.map(({ id }) => id))}) and uniqueId is not null`, on)
+  callOffMovements(sql`vehicleStockId in (${sql.join(stock.map(({ id }) => id))}) and uniqueId is not null`, on)

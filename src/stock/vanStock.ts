@@ -33,7 +33,7 @@ function productOf({ OtcReference, TyreLink }: WarehouseItem) {
   return [textOrNull(OtcReference || null), b ?? null, p ?? null, s ?? null, ...[l, v, r, o].map(textOrNull)]
 }
 
-const vanStock: List<'cache_vehiclestock', WarehouseItem> = {
+const stockList: List<'cache_vehiclestock', WarehouseItem> = {
   table: 'cache_vehiclestock',
   columns: [
     'itemId',
@@ -63,7 +63,7 @@ const vanStock: List<'cache_vehiclestock', WarehouseItem> = {
   ],
 }
 
-const casings: List<'cache_casings', WarehouseItem> = {
+const casingList: List<'cache_casings', WarehouseItem> = {
   table: 'cache_casings',
   columns: [
     'itemId',
@@ -98,7 +98,7 @@ const casings: List<'cache_casings', WarehouseItem> = {
 const location = 'UpdateCache_VehicleStock'
 
 /** Makes the inserts of the van's stock. An item that the device has keeps the id of its row, which movements name. */
-async function insertsOfStock(items: readonly WarehouseItem[], tx: Queries) {
+async function makeStockInserts(items: readonly WarehouseItem[], tx: Queries) {
   const keyOf = (itemId: unknown, uniqueId: unknown) => `${Number(itemId)} ${Number(uniqueId)}`
   const held = await all(
     tx
@@ -111,24 +111,24 @@ async function insertsOfStock(items: readonly WarehouseItem[], tx: Queries) {
       ),
     failure(location, 'Failed to read the stock held', 205),
   )
-  const ids = new Map(held.map(({ id, itemId, uniqueId }) => [keyOf(itemId, uniqueId), id]))
+  const rowIds = new Map(held.map(({ id, itemId, uniqueId }) => [keyOf(itemId, uniqueId), id]))
   const row = (item: WarehouseItem) => {
     const key = keyOf(item.ItemId, item.UniqueId)
-    const held = ids.get(key) ?? null
-    ids.delete(key)
-    return [held, ...vanStock.row(item)]
+    const rowId = rowIds.get(key) ?? null
+    rowIds.delete(key)
+    return [rowId, ...stockList.row(item)]
   }
   const rows = rowsInPlace(items, row, location)
   return {
-    inserts: insertRows('insert or replace', vanStock.table, ['id', ...vanStock.columns], rows),
-    kept: rows.flatMap(([id]) => (id === null ? [] : Number(id))),
+    inserts: insertRows('insert or replace', stockList.table, ['id', ...stockList.columns], rows),
+    keptRowIds: rows.flatMap(([id]) => (id === null ? [] : Number(id))),
   }
 }
 
 /**
  * Reads which items have movements that wait. Add-on items that the warehouse has yet to make are named by their rows.
  */
-async function readUntold(tx: Queries) {
+async function readWaitingItems(tx: Queries) {
   const movements = await all(
     tx
       .selectFrom('livestock_transactions')
@@ -139,25 +139,25 @@ async function readUntold(tx: Queries) {
   )
   return {
     itemIds: movements.flatMap(({ itemId }) => Number(itemId) || []),
-    addOnIds: movements.flatMap(({ itemId, vehicleStockId }) => (Number(itemId) ? [] : (vehicleStockId ?? []))),
+    addOnRowIds: movements.flatMap(({ itemId, vehicleStockId }) => (Number(itemId) ? [] : (vehicleStockId ?? []))),
   }
 }
 
-const left = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Cancelled]
+const endedStatuses = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Cancelled]
 
 /**
  * Reads which items are fitted on open jobs. The warehouse's list can lack them, because the fitter has changed vans or
  * because they were sold with a completion that the server refused. Without them he could not complete the job.
  */
-async function readOnJobs(tx: Queries) {
+async function readFittedItems(tx: Queries) {
   const jobs = tx
     .selectFrom('jobs')
     .select('id')
-    .where(job => job.or([job('status', 'is', null), job('status', 'not in', left)]))
+    .where(job => job.or([job('status', 'is', null), job('status', 'not in', endedStatuses)]))
   const failed = failure(location, 'Failed to read the stock of jobs', 205)
-  const onWheels = (table: 'cache_vehiclestock' | 'cache_casings') =>
+  const readFitted = (table: 'cache_vehiclestock' | 'cache_casings') =>
     all(tx.selectFrom(table).select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed)
-  return [...(await onWheels('cache_vehiclestock')), ...(await onWheels('cache_casings'))].flatMap(
+  return [...(await readFitted('cache_vehiclestock')), ...(await readFitted('cache_casings'))].flatMap(
     ({ itemId }) => Number(itemId) || [],
   )
 }
@@ -174,17 +174,21 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
     details: `Time Stamp = ${localDateTimeText()}`,
   })
   await transaction(async tx => {
-    const { itemIds: untold, addOnIds } = await readUntold(tx)
-    const elsewhere = (await readOnJobs(tx)).filter(id => !items.some(({ ItemId }) => ItemId === id))
-    const itemIds = [...untold, ...elsewhere]
-    const last = await one(
+    const waiting = await readWaitingItems(tx)
+    const unlisted = (await readFittedItems(tx)).filter(id => !items.some(({ ItemId }) => ItemId === id))
+    const untouched = [...waiting.itemIds, ...unlisted]
+    const newestRow = await one(
       tx.selectFrom('cache_vehiclestock').select('id').orderBy('id', 'desc').limit(1),
       failure(location, 'Failed to read the stock held', 205),
     )
-    const known = items.filter(({ ItemId }) => !itemIds.includes(ItemId))
-    const { inserts, kept } = await insertsOfStock(
-      known.filter(({ IsCasing }) => !IsCasing),
-      tx,
+    const toStore = items.filter(({ ItemId }) => !untouched.includes(ItemId))
+    const stock = toStore.filter(({ IsCasing }) => !IsCasing)
+    const casings = toStore.filter(({ IsCasing }) => IsCasing)
+    const { inserts, keptRowIds } = await makeStockInserts(stock, tx)
+    const casingRows = rowsInPlace(
+      latest(casings, ({ ItemId }) => ItemId, location),
+      casingList.row,
+      location,
     )
     await SqliteBatchTransaction(
       [
@@ -192,25 +196,12 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
         ...inserts,
         tx
           .deleteFrom('cache_vehiclestock')
-          .where('id', '<=', last?.id ?? 0)
-          .where('itemId', 'not in', itemIds)
-          .where('id', 'not in', [...addOnIds, ...kept])
+          .where('id', '<=', newestRow?.id ?? 0)
+          .where('itemId', 'not in', untouched)
+          .where('id', 'not in', [...waiting.addOnRowIds, ...keptRowIds])
           .compile(),
-        tx.deleteFrom('cache_casings').where('itemId', 'not in', itemIds).compile(),
-        ...insertRows(
-          'insert',
-          casings.table,
-          casings.columns,
-          rowsInPlace(
-            latest(
-              known.filter(({ IsCasing }) => IsCasing),
-              ({ ItemId }) => ItemId,
-              location,
-            ),
-            casings.row,
-            location,
-          ),
-        ),
+        tx.deleteFrom('cache_casings').where('itemId', 'not in', untouched).compile(),
+        ...insertRows('insert', casingList.table, casingList.columns, casingRows),
       ],
       tx,
     )
@@ -219,7 +210,7 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
 }
 
 /** Counts the movements that the warehouse has accepted, from the queue and at once. */
-const countTold = async (on: Queries) =>
+const countAccepted = async (on: Queries) =>
   writesTaken() +
   (await count(
     'livestock_transactions',
@@ -234,10 +225,10 @@ const countTold = async (on: Queries) =>
  */
 export async function RefreshVehicleContainer(): Promise<boolean> {
   if (await GetCountOfItemsInUploadQueue()) return false
-  const told = await countTold(database)
+  const accepted = await countAccepted(database)
   const items = await GetAllItemsByContainer(device.get('currentVehicleContainer')!)
   return transaction(async tx => {
-    if ((await GetCountOfItemsInUploadQueue(tx)) || (await countTold(tx)) !== told) return false
+    if ((await GetCountOfItemsInUploadQueue(tx)) || (await countAccepted(tx)) !== accepted) return false
     await UpdateCache_VehicleStock(items, tx)
     return true
   })
@@ -255,7 +246,7 @@ const valuesOf = <Name extends TableName>({ columns, row }: List<Name, Warehouse
 export async function InsertVehicleStock(item: WarehouseItem, on: Queries = database): Promise<number> {
   const insert = on
     .insertInto('cache_vehiclestock')
-    .values({ ...valuesOf(vanStock, item), wheelPosition: null, jobInitiated: null })
+    .values({ ...valuesOf(stockList, item), wheelPosition: null, jobInitiated: null })
     .returning('id')
   return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id
 }
@@ -264,7 +255,7 @@ export async function InsertVehicleStock(item: WarehouseItem, on: Queries = data
 export const InsertCasing_FromOstiv = (item: WarehouseItem, on: Queries = database) =>
   run(
     on.insertInto('cache_casings').values({
-      ...valuesOf(casings, item),
+      ...valuesOf(casingList, item),
       casingDescription: item.StockLongDescription,
       jobId: null,
       wheelPosition: null,

@@ -4,7 +4,7 @@ import { timedFailure } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
 import { typesWith } from './movementFacts'
 
-interface Which {
+interface Selection {
   /** Null for what is free on the van. */
   jobId?: string | null
   /** Null for what was taken for the job and is at no wheel. */
@@ -12,57 +12,62 @@ interface Which {
   /** "T" for tyres, "W" for wheels. */
   type?: string
   /** These types are left out. Stock without a type is not. */
-  notOf?: readonly string[]
+  otherThan?: readonly string[]
   isAddOn?: boolean
 }
 
 const removals = typesWith({ itemId: 'addOnItem', effect: 'takesOffJob' })
 
 /** An add-on item whose removal still waits is gone for the fitter. */
-const isOnJob = sql<SqlBool>`not exists (select 1 from livestock_transactions
+const isStillOnJob = sql<SqlBool>`not exists (select 1 from livestock_transactions
   where vehicleStockId = cache_vehiclestock.id and transactionType in (${sql.join(removals)}) and sent = 'false')`
 
 export const vanStockRows = (on: Queries) =>
   on.selectFrom('cache_vehiclestock').selectAll().$narrowType<{ id: NotNull }>().orderBy('id')
 
 /** Reads the van's stock. A property that is left out makes no difference. */
-const read = ({ jobId, wheelPosition, type, notOf, isAddOn }: Which, on: Queries, location: string, told: string) =>
+const readStock = (
+  { jobId, wheelPosition, type, otherThan, isAddOn }: Selection,
+  on: Queries,
+  location: string,
+  description: string,
+) =>
   allDecoded(
     vanStockRows(on)
       .$if(jobId === null, query => query.where('jobId', 'is', null))
-      .$if(typeof jobId === 'string', query => query.where('jobId', '=', jobId!).where(isOnJob))
+      .$if(typeof jobId === 'string', query => query.where('jobId', '=', jobId!).where(isStillOnJob))
       .$if(wheelPosition !== undefined, query => query.where('wheelPosition', 'is', wheelPosition!))
       .$if(type !== undefined, query => query.where('stockType', '=', type!))
-      .$if(notOf !== undefined, query => query.where(sql`coalesce(stockType, '')`, 'not in', notOf!))
+      .$if(otherThan !== undefined, query => query.where(sql`coalesce(stockType, '')`, 'not in', otherThan!))
       .$if(isAddOn !== undefined, query => query.where('isAncillaryStock', isAddOn ? '=' : 'is not', 'true')),
-    timedFailure(location, told),
+    timedFailure(location, description),
   )
 
-export type VanStockItem = Awaited<ReturnType<typeof read>>[number]
+export type VanStockItem = Awaited<ReturnType<typeof readStock>>[number]
 
-const unread = 'Failed to get vehicle stock'
+const readFailed = 'Failed to get vehicle stock'
 
 export const GetUnassignedVehicleStock = (on: Queries = database) =>
-  read({ jobId: null }, on, 'GetUnassignedVehicleStock', unread)
+  readStock({ jobId: null }, on, 'GetUnassignedVehicleStock', readFailed)
 
 export const GetUnassignedVehicleStockByType = (type: string, on: Queries = database) =>
-  read({ jobId: null, type }, on, 'GetUnassignedVehicleStockByType', unread)
+  readStock({ jobId: null, type }, on, 'GetUnassignedVehicleStockByType', readFailed)
 
 export const GetUnassignedNonTyreVehicleStock = (on: Queries = database) =>
-  read({ jobId: null, notOf: ['T', 'W'] }, on, 'GetUnassignedNonTyreVehicleStock', unread)
+  readStock({ jobId: null, otherThan: ['T', 'W'] }, on, 'GetUnassignedNonTyreVehicleStock', readFailed)
 
 export const GetUnassignedWheelStock = (on: Queries = database) =>
-  read({ jobId: null, type: 'W' }, on, 'GetUnassignedWheelStock', unread)
+  readStock({ jobId: null, type: 'W' }, on, 'GetUnassignedWheelStock', readFailed)
 
 export const GetFreeTyreStock = (on: Queries = database) =>
-  read({ jobId: null, type: 'T' }, on, 'GetFreeTyreStock', 'Failed to get free tyre stock')
+  readStock({ jobId: null, type: 'T' }, on, 'GetFreeTyreStock', 'Failed to get free tyre stock')
 
 /** Gives all that the job has except for add-on items. */
 export const GetJobStockByJobId = (jobId: string, on: Queries = database) =>
-  read({ jobId, isAddOn: false }, on, 'GetJobStockByJobId', `Failed to get job stock for job ${jobId}`)
+  readStock({ jobId, isAddOn: false }, on, 'GetJobStockByJobId', `Failed to get job stock for job ${jobId}`)
 
 export const GetJobStockByJobIdAndWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
-  read(
+  readStock(
     { jobId, wheelPosition, isAddOn: false },
     on,
     'GetJobStockByJobIdAndWheelPosition',
@@ -71,22 +76,27 @@ export const GetJobStockByJobIdAndWheelPosition = (jobId: string, wheelPosition:
 
 /** Gives wheels and add-on items too. */
 export const GetNonTyreJobStockByWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
-  read(
-    { jobId, wheelPosition, notOf: ['T'] },
+  readStock(
+    { jobId, wheelPosition, otherThan: ['T'] },
     on,
     'GetNonTyreJobStockByWheelPosition',
     `Failed to get job stock for job ${jobId}`,
   )
 
 export const GetAddedAncillaryStockByJobId = (jobId: string, on: Queries = database) =>
-  read({ jobId, isAddOn: true }, on, 'GetAddedAncillaryStockByJobId', `Failed to get ancillary stock for job ${jobId}`)
+  readStock(
+    { jobId, isAddOn: true },
+    on,
+    'GetAddedAncillaryStockByJobId',
+    `Failed to get ancillary stock for job ${jobId}`,
+  )
 
 export const GetAddedAncillaryStockByJobIdAndWheelPosition = (
   wheelPosition: string,
   jobId: string,
   on: Queries = database,
 ) =>
-  read(
+  readStock(
     { jobId, wheelPosition, isAddOn: true },
     on,
     'GetAddedAncillaryStockByJobIdAndWheelPosition',
@@ -96,7 +106,7 @@ export const GetAddedAncillaryStockByJobIdAndWheelPosition = (
 /** Gives the tyres that are fitted, and those for the job as a whole. */
 export const GetAssignedAllocatedTyreStockByJobId = async (jobId: string, on: Queries = database) =>
   (
-    await read(
+    await readStock(
       { jobId, type: 'T' },
       on,
       'GetAssignedAllocatedTyreStockByJobId',
@@ -105,7 +115,7 @@ export const GetAssignedAllocatedTyreStockByJobId = async (jobId: string, on: Qu
   ).filter(({ wheelPosition }) => wheelPosition !== null)
 
 export const GetUnassignedAllocatedTyreStockByJobId = (jobId: string, on: Queries = database) =>
-  read(
+  readStock(
     { jobId, wheelPosition: null, type: 'T' },
     on,
     'GetUnassignedAllocatedTyreStockByJobId',
@@ -117,7 +127,7 @@ export const CheckUnallocatedVehicleStockByJobId = async (jobId: string, on: Que
   (await GetUnassignedAllocatedTyreStockByJobId(jobId, on)).length > 0
 
 export const GetUnassignedAllocatedWheelStockByJobId = (jobId: string, on: Queries = database) =>
-  read(
+  readStock(
     { jobId, wheelPosition: null, type: 'W' },
     on,
     'GetUnassignedAllocatedWheelStockByJobId',
@@ -127,8 +137,8 @@ export const GetUnassignedAllocatedWheelStockByJobId = (jobId: string, on: Queri
 /** Leaves out what has no type, other than the read of the free stock. */
 export const GetUnassignedAllocatedNonTyreStockByJobId = async (jobId: string, on: Queries = database) =>
   (
-    await read(
-      { jobId, wheelPosition: null, notOf: ['T', 'W'] },
+    await readStock(
+      { jobId, wheelPosition: null, otherThan: ['T', 'W'] },
       on,
       'GetUnassignedAllocatedNonTyreStockByJobId',
       'Failed to get unassigned allocated non tyre stock',

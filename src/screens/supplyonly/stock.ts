@@ -1,6 +1,6 @@
 import { database, type Queries } from '@/database/connection'
 import { orNone } from '@/database/text'
-import { scannedStock } from '@/stock/barcodes'
+import { matcherForScan } from '@/stock/barcodes'
 import {
   GetAssignedAllocatedTyreStockByJobId,
   GetUnassignedAllocatedTyreStockByJobId,
@@ -27,7 +27,7 @@ export const offered = (form: Lines, stock: readonly VanStockItem[], offer: Offe
 
 /** What the code on the tyre means; undefined where it can't be taken. */
 export const findItem = async (form: Lines, stock: readonly VanStockItem[], code: string) =>
-  [...offered(form, stock, 'free'), ...offered(form, stock, 'requested')].find(await scannedStock(code))
+  [...offered(form, stock, 'free'), ...offered(form, stock, 'requested')].find(await matcherForScan(code))
 
 /** One is as good as another of its stock code. */
 export const firstLike = (items: readonly VanStockItem[], { stockCode }: VanStockItem) =>

@@ -8,7 +8,7 @@ import {
   type TyreRules,
 } from '@/reference/tyreCascade'
 import { identityOf, type TyreIdentity } from '@/reference/tyreIdentity'
-import { identityOfStock, saysKnown } from '@/stock/knownTyre'
+import { identityOfStock, agreesWithStock } from '@/stock/knownTyre'
 import type { VanStockItem } from '@/stock/vanStockReads'
 import { addLine, GetObsoleteAndOtcRefDetail, type Lines, type SuppliedTyre } from './lines'
 
@@ -50,7 +50,7 @@ export const clearTyre = (form: TyreForms) => void (form.tyre = newTyre())
 export const rulesOf = ({ item, values }: TyreForm): TyreRules => ({
   isShown: () => true,
   hasPattern: true,
-  isFixed: field => field !== 'neworremould' && saysKnown(item, values, field),
+  isFixed: field => field !== 'neworremould' && agreesWithStock(item, values, field),
 })
 
 export const choose = (tyre: TyreForm, field: IdentityField, value: TyreIdentity[IdentityField]) =>

@@ -3,7 +3,7 @@ import { WorkItemType } from '@/database/kinds'
 import { isSet } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { identityFields } from '@/reference/tyreCascade'
-import { scannedStock } from '@/stock/barcodes'
+import { matcherForScan } from '@/stock/barcodes'
 import { identityOfStock } from '@/stock/knownTyre'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { ProcessJobStockCancellation, returnToVan } from '@/stock/returns'
@@ -35,7 +35,7 @@ const casingFields = ['casingBarcode', 'casingBarcodeId', 'casingStockCode'] as 
 
 /** What was scanned, by its label or its stock code; null where it can't be chosen. */
 export async function findStock(form: WheelForm, kind: keyof typeof listsOf, code: string): Promise<AddedStock | null> {
-  const item = listsOf[kind].flatMap(list => offeredOf(form, list)).find(await scannedStock(code))
+  const item = listsOf[kind].flatMap(list => offeredOf(form, list)).find(await matcherForScan(code))
   if (item) return ofVan(item)
   const casings = kind === 'tyre' ? offeredCasings(form) : []
   const [casing] = casingFields.flatMap(field => casings.filter(casing => String(casing[field]) === code))

@@ -12,7 +12,7 @@ import {
   type TyreRules,
 } from '@/reference/tyreCascade'
 import type { CompanySettings } from '@/server/companySettings'
-import { saysKnown } from '@/stock/knownTyre'
+import { agreesWithStock } from '@/stock/knownTyre'
 import type { FieldRulesOfType } from '@/vehicles/type'
 import type { PhotoKind, TypedPhotos } from './photoKinds'
 import type { PlainPhotos } from './photos'
@@ -231,7 +231,7 @@ export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
   isFree: field => part === 'removed' && field === 'neworremould',
   hasPattern: form.visit.vehicleType?.Pattern !== 2,
   keepsSize: true,
-  isFixed: field => part === 'work' && saysKnown(fittedStock(form)?.item, form.work.values, field),
+  isFixed: field => part === 'work' && agreesWithStock(fittedStock(form)?.item, form.work.values, field),
 })
 
 export const isIdentity = (key: string): key is IdentityField => (identityFields as readonly string[]).includes(key)
