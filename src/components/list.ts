@@ -1,5 +1,5 @@
 import { matBookmark, matCheck } from '@quasar/extras/material-icons'
-import { computed, ref, shallowReactive } from 'vue'
+import { computed, reactive, ref, shallowReactive } from 'vue'
 import { isOver, logFault } from './actions'
 import type { Screen } from './screen'
 
@@ -22,13 +22,16 @@ export interface Column<Row> {
   below?: boolean
 }
 
-/** Each word that was typed stands somewhere in the texts. */
-export function hasWords(typed: string, texts: readonly (string | undefined)[]): boolean {
-  const said = texts.join('\n').toLowerCase()
-  return typed
-    .toLowerCase()
-    .split(/\s+/)
-    .every(word => said.includes(word))
+/** The rows that have each word that was typed in some column. */
+export function findRows<Row>(rows: readonly Row[], columns: readonly Column<Row>[], typed: string): readonly Row[] {
+  const words = typed.toLowerCase().split(/\s+/)
+  return rows.filter(row => {
+    const said = columns
+      .map(({ text }) => text?.(row))
+      .join('\n')
+      .toLowerCase()
+    return words.every(word => said.includes(word))
+  })
 }
 
 /** Rows that stand out for their job: set aside for it, or used on it. */
@@ -41,14 +44,25 @@ export interface ListView {
   page: number
 }
 
-/** Leafs through rows; where they become fewer the last page is in sight. */
-export function usePages<Row>(rows: () => readonly Row[], first: Pick<ListView, 'length' | 'page'>) {
+/** Leafs through rows, with `ListPages` below them; where they become fewer the last page is in sight. */
+export function usePages<Row>(
+  rows: () => readonly Row[],
+  lengths: readonly [number, ...number[]],
+  first: Pick<ListView, 'length' | 'page'> = { length: lengths[0], page: 0 },
+) {
   const length = ref(first.length)
   const page = ref(first.page)
-  const open = computed(() => Math.max(0, Math.min(page.value, Math.ceil(rows().length / length.value) - 1)))
+  const count = computed(() => rows().length)
+  const open = computed(() => Math.max(0, Math.min(page.value, Math.ceil(count.value / length.value) - 1)))
   const shown = computed(() => rows().slice(open.value * length.value, (open.value + 1) * length.value))
-  return { length, page, open, shown }
+  const leafTo = (next: number) => void (page.value = next)
+  function changeLength(next: number) {
+    length.value = next
+    leafTo(0)
+  }
+  return reactive({ lengths, length, page, count, open, shown, leafTo, changeLength })
 }
+export type Pages = ReturnType<typeof usePages>
 
 export interface List<Row> {
   /** Null while they are read. */
