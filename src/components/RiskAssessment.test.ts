@@ -2,9 +2,9 @@
 import { defineComponent, h } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { setCompany } from '~test/fitter'
 import { found, press, show, type } from '~test/page'
 import { prompts } from '@/device/prompts'
-import { session } from '@/device/stores'
 import RiskAssessment from './RiskAssessment.vue'
 import { useRiskAssessment } from './riskAssessment'
 import { useScreen } from './screen'
@@ -12,7 +12,7 @@ import { useScreen } from './screen'
 let assess: ReturnType<typeof useRiskAssessment>['assessRisks']
 
 beforeEach(async () => {
-  session.set('KorvelCompanySettings', '{"RiskAssessmentEnabled":true}')
+  setCompany({ RiskAssessmentEnabled: true })
   await rows(`insert into cache_riskassessmentquestions (questionId, parentQuestionId, questionContent, type, isYesValid, isNoValid, isMandatory)
     values (1, null, 'Soft ground?', 1, 'true', 'true', 'true'), (2, 1, 'Boards in use?', 1, 'true', 'false', 'true'), (3, null, 'Traffic', 2, null, null, null)`)
   await rows('insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1), (3, 1)')
@@ -73,6 +73,6 @@ test('nothing is stored for a job that is not made yet, and its next form is emp
 
 test('where the company has none, or none for this type of job, nothing is asked', async () => {
   expect(await assess(2)).toEqual([])
-  session.set('KorvelCompanySettings', '{}')
+  setCompany({})
   expect(await assess(1)).toEqual([])
 })

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { device } from '@/device/stores'
 import { LoadJobDetails } from '@/server/jobs'
 import { CacheNewStatusUpdate } from './fitterStatus'
@@ -9,7 +10,6 @@ import { markJobRejected } from './rejection'
 import { markAccepted, markResumed, markStarted } from './steps'
 
 const jobId = '50001'
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const queue = () =>
   rows(`select type, statusid, transactionType from uploadqueue
   left join queue_statusupdates s on s.id = uploadqueue.itemid and type = 'status'
@@ -25,7 +25,7 @@ const accept = async (settings = {}) => markAccepted(await LoadJobDetails(jobId)
 
 test.each([
   [{}, [['status', 4, null]]],
-  [live, [['LiveStockTransaction', null, 'AcceptInvoice']]],
+  [liveStock, [['LiveStockTransaction', null, 'AcceptInvoice']]],
 ])('an accepted job is stored with what tells of it: %j', async (settings, told) => {
   await accept(settings)
   expect([await held(), await queue()]).toEqual([[4, null, 0], told])
@@ -61,7 +61,7 @@ test('a job that was paused elsewhere stands on hold here once it is resumed', a
 test.each([
   [{}, { comments: `can't`, reasonId: 6 }, [['status', 6, null]], ['can%27t', 6, null]],
   [
-    live,
+    liveStock,
     { comments: '', reasonId: 2 },
     [
       ['LiveStockTransaction', null, 'RejectInvoice'],
@@ -69,7 +69,7 @@ test.each([
     ],
     ['', 2, 41],
   ],
-  [live, null, [['LiveStockTransaction', null, 'RejectInvoice']], undefined],
+  [liveStock, null, [['LiveStockTransaction', null, 'RejectInvoice']], undefined],
 ])('a rejected job is gone, and whoever has to know is told: %j %j', async (settings, rejection, told, update) => {
   await accept()
   await rows('delete from uploadqueue')
@@ -85,10 +85,10 @@ test.each([
 
 test.each([
   ['accepted', () => accept(), 'insert on uploadqueue'],
-  ['accepted', () => accept(live), 'insert on workitems'],
+  ['accepted', () => accept(liveStock), 'insert on workitems'],
   ['started', () => markStarted(jobId, []), 'insert on uploadqueue'],
   ['resumed', () => markResumed(jobId), 'insert on uploadqueue'],
-  ['rejected', () => markJobRejected(jobId, { comments: '', reasonId: 1 }, live), 'delete on jobs'],
+  ['rejected', () => markJobRejected(jobId, { comments: '', reasonId: 1 }, liveStock), 'delete on jobs'],
 ])('a job is %s whole or not at all', async (_, step, fault) => {
   if (!fault.includes('workitems')) await rows(`insert into jobs (id, status) values (?, 1)`, jobId)
   const before = [await held(), await queue()]

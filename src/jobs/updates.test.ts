@@ -1,22 +1,22 @@
 import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
 import * as updates from './updates'
 
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const job = async (columns: string) => (await rows(`select ${columns} from jobs where id = '7'`))[0]
 
 test.each([
-  ['a completion', true, live, [11, 'false', '3.4'], 1],
+  ['a completion', true, liveStock, [11, 'false', '3.4'], 1],
   [
     'a completion without live stock at the place',
     true,
-    { ...live, LocationHasLiveStock: false },
+    { ...liveStock, LocationHasLiveStock: false },
     [11, 'false', '3.4'],
     0,
   ],
-  ['a pause', false, live, [9, 'false', '3.5'], 0],
+  ['a pause', false, liveStock, [9, 'false', '3.5'], 0],
 ])(
   '%s closes the job and tells the warehouse where it has to know',
   async (_, complete, settings, closed, movements) => {
@@ -36,12 +36,12 @@ test.each([
 test('a completion that the warehouse could not be told of is none', async () => {
   await rows(`insert into jobs (id, status) values ('7', 4)`)
   await rows(`create trigger refuse before insert on uploadqueue begin select raise(abort, 'no'); end`)
-  await expect(updates.UpdateJobLocalCopy('7', true, live)).rejects.toMatchObject({ shown: true })
+  await expect(updates.UpdateJobLocalCopy('7', true, liveStock)).rejects.toMatchObject({ shown: true })
   expect(await job('status, synced')).toEqual([4, null])
   expect(await rows('select * from livestock_transactions')).toEqual([])
   expect(prompts).toHaveLength(1)
   await rows('drop trigger refuse')
-  await expect(updates.UpdateJobLocalCopy('not held', true, live)).rejects.toMatchObject({ shown: true })
+  await expect(updates.UpdateJobLocalCopy('not held', true, liveStock)).rejects.toMatchObject({ shown: true })
   expect(await rows('select * from livestock_transactions')).toEqual([])
 })
 

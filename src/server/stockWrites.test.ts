@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { setCompany } from '~test/fitter'
 import { device, session } from '@/device/stores'
 import * as writes from './stockWrites'
 
-const settings = (companyHas = true) =>
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: companyHas, LocationHasLiveStock: true }))
+const settings = (companyHas = true) => setCompany({ CompanyHasLiveStock: companyHas, LocationHasLiveStock: true })
 
 beforeEach(() => {
   useBackOffice()

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { keep, rows, useCreated, useMemory } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { Chance } from '../../backoffice/sample/chance.ts'
 import { prompts } from '@/device/prompts'
-import { session } from '@/device/stores'
 import { GetAllItemsByContainerAndDepot, LiveStockLogin } from '@/server/stock'
 import { ProcessUploadQueue } from '@/upload/pass'
 import { forgetSignOfLife } from '@/upload/reach'
@@ -68,7 +68,7 @@ async function place() {
 
 async function newDay() {
   useBackOffice()
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   useCreated()
   for (const { jobId } of vans) await rows('insert into jobs (id) values (?)', jobId)
   databases = new Map(vans.map(van => [van, keep()]))

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { transaction } from '@/database/connection'
 import { prompts } from '@/device/prompts'
-import { device, session } from '@/device/stores'
+import { device } from '@/device/stores'
 import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
 import { LoadJobDetails } from '@/server/jobs'
@@ -20,12 +21,11 @@ import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
 
 /** Accepted; the van has its tyre. */
 const jobId = '50008'
-const settings = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const push = '/TabletAPI/CompleteOrPauseJob'
 
 beforeEach(async () => {
   useBackOffice()
-  session.set('KorvelCompanySettings', JSON.stringify(settings))
+  setCompany(liveStock)
   await LiveStockLogin('VN12ABC')
   device.set('wmsCurrentTransactionCount', '41')
   await SaveJobDetailsLocally(await LoadJobDetails(jobId))
@@ -47,8 +47,8 @@ async function fit(itemId: number) {
 
 const close = (isComplete: boolean) =>
   transaction(async tx => {
-    if (isComplete) await ProcessCasingsToSend(jobId, settings, tx)
-    await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
+    if (isComplete) await ProcessCasingsToSend(jobId, liveStock, tx)
+    await UpdateJobLocalCopy(jobId, isComplete, liveStock, tx)
     await AddJobToUploadQueue(jobId, isComplete, tx)
   })
 

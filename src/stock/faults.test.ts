@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { breakAfter, keep, mend, rows, useMemory } from '~test/database'
+import { liveStock } from '~test/fitter'
 import type { WarehouseItem } from '@/server/stock'
 import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from './jobStock'
 import { UpdateWMSWheelPositions } from './positions'
@@ -7,7 +8,6 @@ import { CancelLiveStock, ProcessJobStockCancellation, returnUnfittedTyres } fro
 import { casingGoods, receiveItems, sendItems, stockGoods, type CasingCode, type StockCode } from './transfers'
 import { UpdateCache_VehicleStock } from './vanStock'
 
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const anew = { ItemId: 503, UniqueId: 903, StockId: 5, StockCode: 'M1', StockType: 'M' } as WarehouseItem
 
 const otherVan = { depotId: '12', destination: 'VAN302' }
@@ -29,9 +29,9 @@ test.each([
   ['unfitted tyres go back', () => returnUnfittedTyres('7')],
   [
     'the job takes stock as a whole',
-    () => ProcessLiveStockAdded_JobMain('7', [{ id: 3, itemId: 503, uniqueId: 903 }], live),
+    () => ProcessLiveStockAdded_JobMain('7', [{ id: 3, itemId: 503, uniqueId: 903 }], liveStock),
   ],
-  ['removed tyres become casings', () => ProcessCasingsToSend('7', live)],
+  ['removed tyres become casings', () => ProcessCasingsToSend('7', liveStock)],
   [
     'two wheels change places',
     () =>
@@ -41,10 +41,10 @@ test.each([
           { from: 'A1', to: 'B1' },
           { from: 'B1', to: 'A1' },
         ],
-        live,
+        liveStock,
       ),
   ],
-  ['the work of a wheel is deleted', () => UpdateWMSWheelPositions('7', [{ from: 'A1', to: null }], live)],
+  ['the work of a wheel is deleted', () => UpdateWMSWheelPositions('7', [{ from: 'A1', to: null }], liveStock)],
   [
     'stock goes to another van',
     () => sendItems(stockGoods, [stockCode, { ...stockCode, iId: 502, uId: 902 }], otherVan),

@@ -1,10 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { device } from '@/device/stores'
 import { ProcessCasingsToSend, ProcessLiveStockAdded_JobMain } from './jobStock'
 import { CancelLiveStock, ProcessJobStockCancellation, returnToVan, returnUnfittedTyres } from './returns'
-
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
 const jobs = async () => (await rows('select jobId from cache_vehiclestock order by id')).flat()
 const told = () =>
@@ -59,8 +58,8 @@ test('of a completed job only the tyres go back that were not fitted', async () 
 })
 
 test('what was picked for the whole job stays with it, and removed tyres become casings', async () => {
-  await ProcessCasingsToSend('7', live)
-  await ProcessLiveStockAdded_JobMain('7', [{ id: 6, itemId: 506, uniqueId: 906 }], live)
+  await ProcessCasingsToSend('7', liveStock)
+  await ProcessLiveStockAdded_JobMain('7', [{ id: 6, itemId: 506, uniqueId: 906 }], liveStock)
   expect(await told()).toEqual([
     ['CreateCasing', 71, 0, null, null, null, 41],
     ['CreateCasing', 73, 0, null, null, null, 41],

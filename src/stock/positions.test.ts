@@ -1,9 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { device } from '@/device/stores'
 import { UpdateWMSWheelPositions } from './positions'
-
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
 const stock = () => rows('select id, jobId, wheelPosition from cache_vehiclestock order by id')
 const casings = () =>
@@ -27,7 +26,7 @@ beforeEach(async () => {
 })
 
 test('all stock of a wheel goes with its work, and the warehouse is told', async () => {
-  await UpdateWMSWheelPositions('7', [{ from: 'A1', to: 'C2' }], live)
+  await UpdateWMSWheelPositions('7', [{ from: 'A1', to: 'C2' }], liveStock)
   expect(await stock()).toEqual([
     [1, '7', 'C2'],
     [2, '7', 'C2'],
@@ -59,7 +58,7 @@ test('all stock of a wheel goes with its work, and the warehouse is told', async
 })
 
 test('stock whose work is deleted is free on the van; what is being removed is not removed again', async () => {
-  await UpdateWMSWheelPositions('7', [{ from: 'A1', to: null }], live)
+  await UpdateWMSWheelPositions('7', [{ from: 'A1', to: null }], liveStock)
   expect(await stock()).toEqual([
     [1, null, null],
     [2, null, null],
@@ -92,7 +91,7 @@ test('two wheels change places', async () => {
       { from: 'B1', to: 'A1' },
       { from: 'B1', to: 'D1' },
     ],
-    live,
+    liveStock,
   )
   expect((await stock()).slice(0, 4)).toEqual([
     [1, '7', 'B1'],
@@ -109,9 +108,9 @@ test('two wheels change places', async () => {
 })
 
 test.each([
-  ['without live stock', { ...live, LocationHasLiveStock: false }, ''],
-  ['where a movement can not be recorded', live, 'livestock_transactions'],
-  ['where a casing can not be freed', live, 'cache_casings'],
+  ['without live stock', { ...liveStock, LocationHasLiveStock: false }, ''],
+  ['where a movement can not be recorded', liveStock, 'livestock_transactions'],
+  ['where a casing can not be freed', liveStock, 'cache_casings'],
 ])('nothing changes %s', async (_, settings, refusing) => {
   const before = [await stock(), await casings()]
   if (refusing)

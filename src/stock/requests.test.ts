@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { device } from '@/device/stores'
 import {
   ClearDeletedRequests,
@@ -12,7 +13,6 @@ import {
   UpdateTabletRequest_ItemPicked,
 } from './requests'
 
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const depots = '/LiveStockAPI/GetInvoiceRequestDepots'
 const requests = '/LiveStockAPI/GetRequestsByVehicle'
 const depot = (Id: number, BranchName = `Depot ${Id}`) => ({ Id, BranchName })
@@ -38,14 +38,14 @@ test('each job and each depot is asked once; a request belongs to the job that i
   await rows(`insert into cache_requeststock (requestId, jobId, hasStockBeenPicked) values (1, '7', 'true')`)
   await answers(depots, [depot(12), depot(14)], [depot(12)])
   await answers(requests, [request(1, 7), request(2, 9), request(3, 7, '')], [])
-  await ProcessLiveStockRequests(['7', '8'], live)
+  await ProcessLiveStockRequests(['7', '8'], liveStock)
   expect(await calls()).toEqual([
     'GetInvoiceRequestDepots 7',
     'GetInvoiceRequestDepots 8',
     'GetRequestsByVehicle 12',
     'GetRequestsByVehicle 14',
   ])
-  await ProcessLiveStockRequests(['7', '8'], live)
+  await ProcessLiveStockRequests(['7', '8'], liveStock)
   expect(
     await rows('select requestId, jobId, depotName, stockLongDescription, hasStockBeenPicked from cache_requeststock'),
   ).toEqual([
@@ -69,7 +69,7 @@ test('what can not be asked about keeps what is known of it', async () => {
   await control('answers', { path: depots, body: [depot(14)], times: 1 })
   await control('answers', { path: depots, status: 500, times: 1 })
   await control('answers', { path: requests, status: 500, times: 1 })
-  await ProcessLiveStockRequests(['7', '8'], live)
+  await ProcessLiveStockRequests(['7', '8'], liveStock)
   expect(await rows('select requestId, depotId from cache_requeststock')).toEqual([[1, 14]])
   expect(await GetStockLocations('7', true)).toEqual([{ depotId: '12', depotName: 'Depot 12' }])
 })
@@ -88,7 +88,7 @@ test('without live stock nobody is asked; before the acceptance the server is, a
 
 test('what is listed for no job any more is forgotten, but not where one could not be asked', async () => {
   const refresh = async () => {
-    const listed = await ProcessLiveStockRequests(['7', '8'], live)
+    const listed = await ProcessLiveStockRequests(['7', '8'], liveStock)
     if (listed) await ClearDeletedRequests(listed)
     return (await rows('select requestId from cache_requeststock order by 1')).flat()
   }
@@ -110,7 +110,7 @@ test('the log has what was known and asked, job by job', async () => {
   await answers(depots, [], [depot(12), depot(14)])
   await answers(requests, [])
   const notes: string[][] = []
-  await ProcessLiveStockRequests(['7', '8'], live, {
+  await ProcessLiveStockRequests(['7', '8'], liveStock, {
     note: (...note) => notes.push([...note]),
     depots: () => ['', ''],
     requests: ['', ''],

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { keep, rows, useCreated, useMemory } from '~test/database'
-import { device, session } from '@/device/stores'
+import { liveStock, setCompany } from '~test/fitter'
+import { device } from '@/device/stores'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { ProcessUploadQueue } from '@/upload/pass'
 import { forgetSignOfLife } from '@/upload/reach'
@@ -57,7 +58,7 @@ function useVan(place: 0 | 1) {
 
 beforeEach(() => {
   useBackOffice()
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   useVan(1)
 })
 

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { breakAfter, mend, rows, useCreated } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { prompts } from '@/device/prompts'
-import { device, session } from '@/device/stores'
+import { device } from '@/device/stores'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import type { StockTransactionType } from '@/stock/movementFacts'
 import { InsertLiveStockTransaction, type StockMovement } from '@/stock/transactions'
@@ -19,7 +20,7 @@ async function newDay() {
   useCreated()
   useBackOffice()
   forgetSignOfLife()
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   for (const [key, value] of Object.entries({
     currentWmsVehicleId: 301,
     employeeRef: 'E7',

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { device } from '@/device/stores'
 import { transaction } from '@/database/connection'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
@@ -30,7 +31,6 @@ const job: MadeJob = {
   startedDate: Date.UTC(2026, 0, 2),
 }
 const vehicle = { vrm: 'NEW 1', fleetId: 100, fleetNumber: '', isTrailer: false, make: '' }
-const liveStock = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
 /** As a screen does it: the job stands on the device as soon as it is queued. */
 const makeJob = (made: Partial<MadeJob> = {}, settings = {}) =>

@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { setVehicle } from '~test/fitter'
 import { found, press, show, type } from '~test/page'
 import { page } from '@/device/page'
 import { session } from '@/device/stores'
-import { chosenVehicle, setCurrentVehicle } from '@/vehicles/current'
+import { chosenVehicle } from '@/vehicles/current'
 import ChangeVehicle from './ChangeVehicle.vue'
 
 const chosen = () => document.querySelector('#label_selected_regnumber')?.textContent ?? null
@@ -16,15 +17,7 @@ test('the vehicle that was chosen outlives the page, unless the device no longer
     `insert into cache_vehicledata (id, vrm, fleetid, companyid, osvaxleconfig) values ('88', 'OLD 1', 4, 3, '2S;'), ('T1', 'NEW 1', 4, 3, '2S;')`,
   )
   await rows(`insert into jobs (id, vehicleid) values ('7', '88')`)
-  setCurrentVehicle({
-    vehicleId: '88',
-    vrm: 'OLD 1',
-    make: null,
-    fleetId: 4,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: [],
-  })
+  setVehicle({ vehicleId: '88', vrm: 'OLD 1' })
   show(ChangeVehicle)
   await found('#all.shown')
   await press('#btn_new_search_vehicle')

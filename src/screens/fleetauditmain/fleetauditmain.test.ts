@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
-import { device, session } from '@/device/stores'
+import { liveStock, setCompany } from '~test/fitter'
+import { device } from '@/device/stores'
 import { currentJob } from '@/jobs/currentJob'
 import { findCompanies, findFleetsOf, findLocations, locationsOf } from './fleets'
 import { NewIndividualInspection } from './individual'
@@ -15,7 +16,7 @@ beforeEach(async () => {
   device.set('deviceidentifier', 'D1')
   device.set('userid', '77')
   device.set('wmsCurrentTransactionCount', '12')
-  session.set('KorvelCompanySettings', '{"CompanyHasLiveStock":true,"LocationHasLiveStock":true}')
+  setCompany(liveStock)
   await rows(
     `insert into cache_vehicledata (id, vrm, fleetid, osvaxleconfig) values ('1', 'A%271', 100, '2S;'), ('T4', 'D', 100, null)`,
   )

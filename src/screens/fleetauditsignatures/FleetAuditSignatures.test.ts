@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { setCompany } from '~test/fitter'
 import { found, press, show, type } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
@@ -54,7 +55,7 @@ beforeEach(async () => {
   page.value = { screen: 'fleetauditsignatures', visit: 1 }
   session.set('currentjobid', '7')
   session.set('username', 'Sam')
-  session.set('KorvelCompanySettings', JSON.stringify({ EnableAdditionalEmailDestinations: true }))
+  setCompany({ EnableAdditionalEmailDestinations: true })
   await rows(
     `insert into jobs (id, jobtypeid, status, synced, lastmodifieddate, starteddate) values ('7', 4, 9, 'true', 5, ?)`,
     at('09:30'),
@@ -118,7 +119,7 @@ test('an audit is signed off: what is missing or can not be is marked, what was 
 })
 
 test('a company without further recipients stores none, and Cancel stores nothing', async () => {
-  session.set('KorvelCompanySettings', '{}')
+  setCompany({})
   await rows(
     `update jobs set additionalEmailDestination = 'no address', fittersignatureimage = 'data:old', fittername = 'Una O%27Dell'`,
   )

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { close, found, press, show, soon } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
@@ -93,7 +94,7 @@ test('the sign-out goes on under a closed dialog and tells what is left; it ends
 })
 
 test('a warehouse that refuses keeps the fitter on the screen, which can be used', async () => {
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   await open()
   const { visit } = page.value
   await press('#button_logout')

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { device, session } from '@/device/stores'
 import { CallFailed } from '@/server/failures'
 import { itemTypes } from '@/upload/itemTypes'
@@ -15,7 +16,6 @@ const van = {
   currentWmsVehicleId: '3',
   wmsCurrentTransactionCount: '9',
 }
-const liveStock = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
 beforeEach(() => {
   vi.restoreAllMocks()

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { setVehicle } from '~test/fitter'
 import { session } from '@/device/stores'
-import { setCurrentVehicle } from '@/vehicles/current'
 import {
   AllRequiredDataEntered,
   firstRefusal,
@@ -21,15 +21,7 @@ const checked = { jobId: '7', settings, hasRegistrationPhoto: true }
 
 /** Complete: a fitted tyre at one wheel, an inspection at the other. */
 beforeEach(async () => {
-  setCurrentVehicle({
-    vehicleId: '900',
-    vrm: null,
-    make: null,
-    fleetId: 1,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'A2'],
-  })
+  setVehicle({ vehicleId: '900', fleetId: 1, wheelPositions: ['A1', 'A2'] })
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 3, vehicleTypeName: 'Truck' }))
   await rows(`insert into jobs (id, jobtypeid, mileage, signaturestimestamp, fittersignatureimage, TyreReportMandatory)
     values ('7', 2, '45000', 1000, 'data:', 'true')`)

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock, setVehicle } from '~test/fitter'
 import { workedJob } from '~test/workedJob'
 import { device, session } from '@/device/stores'
-import { setCurrentVehicle } from '@/vehicles/current'
 import {
   cancelJob,
   completeInspection,
@@ -16,7 +16,6 @@ import {
 } from './exits'
 
 const jobId = '845001'
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const visit: Visit = {
   settings: {},
   inspection: null,
@@ -48,15 +47,7 @@ beforeEach(async () => {
   }
   session.set('currentjobid', jobId)
   device.set('currentVehicleContainer', 'VAN-7')
-  setCurrentVehicle({
-    vehicleId: '3001',
-    vrm: 'AB12 CDE',
-    make: null,
-    fleetId: 4,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'B1'],
-  })
+  setVehicle({ vrm: 'AB12 CDE', wheelPositions: ['A1', 'B1'] })
   await workedJob()
   await rows(`update jobs set status = 4`)
   await rows('insert into cache_workitemtypes (id, classificationid) values (1, 1)')
@@ -101,7 +92,7 @@ test('with live stock the fitter is asked about tyres that were not fitted, and 
   await rows('insert into cache_requeststock (requestId, jobId) values (5, ?)', jobId)
   const withStock = {
     ...visit,
-    settings: live,
+    settings: liveStock,
     picked: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['picked'][number]],
   }
   expect(await completeJob(withStock, async () => false)).toEqual({ refusal: null })
@@ -122,7 +113,7 @@ test('a paused job keeps what was picked for it', async () => {
   await rows(`insert into cache_vehiclestock (id, itemId, stockType) values (3, 503, 'M')`)
   await pauseJob({
     ...visit,
-    settings: live,
+    settings: liveStock,
     picked: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['picked'][number]],
   })
   expect(await queue()).toEqual(['pause', 'MoveItem_Job'])
@@ -186,7 +177,7 @@ test('a cancelled job goes to the server as it was, then its cancellation', asyn
 
 test.each([
   [{}, ['status'], null],
-  [live, ['RejectInvoice', 'status'], 41],
+  [liveStock, ['RejectInvoice', 'status'], 41],
 ])('a rejected job leaves the device (%j)', async (settings, queued, count) => {
   device.set('wmsCurrentTransactionCount', '41')
   expect(await rejectJob({ reasonId: 3, comments: `it's "far"` }, { ...visit, settings })).toEqual({ exit: 'rejected' })

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { setVehicle } from '~test/fitter'
 import { workedJob } from '~test/workedJob'
 import { session } from '@/device/stores'
-import { setCurrentVehicle } from '@/vehicles/current'
 import { FieldsEntered, LoadSignatureData, readSummary, SaveSignatureData, type JobSignOff } from './signatures'
 
 const jobId = '845001'
@@ -119,15 +119,7 @@ test('labour alone has no closing photos', async () => {
 })
 
 test('the summary: by wheel of the vehicle, the work that belongs to no other, then the removed tyre', async () => {
-  setCurrentVehicle({
-    vehicleId: '3001',
-    vrm: null,
-    make: null,
-    fleetId: 4,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['B1', 'A1'],
-  })
+  setVehicle({ wheelPositions: ['B1', 'A1'] })
   await rows(`delete from workitems`)
   await rows(
     `insert into cache_workitemtypes values (1, 'Tyre Fit', 1), (2, 'Tyre Removal', 1), (9, 'Driver%27s check', 3), (10, 'Valve', 2), (26, 'Repair', 1)`,

@@ -2,10 +2,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { setCompany } from '~test/fitter'
 import { close, found, press, show, soon, type } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
-import { session } from '@/device/stores'
 import { silence } from '@/server/transport'
 import JobsToDo from './JobsToDo.vue'
 
@@ -86,7 +86,7 @@ test('an accepted job can be started; a second one is accepted while the server 
 
 test('what was typed for a status is there when the page comes back, until the dialog is closed', async () => {
   close()
-  session.set('KorvelCompanySettings', '{"AdditionalStatusUpdates":true}')
+  setCompany({ AdditionalStatusUpdates: true })
   await openScreen()
   await acceptFirst()
   const time = () => found<HTMLInputElement>('#input_eta')
@@ -130,7 +130,7 @@ test('Back gives up a start in front of the risk assessment, which keeps its ans
     `insert into cache_riskassessmentquestions (questionId, questionContent, type) values (1, 'Soft ground?', 1)`,
   )
   await rows('insert into cache_riskassessmentquestionjobtypes (questionId, jobType) values (1, 1)')
-  session.set('KorvelCompanySettings', '{"RiskAssessmentEnabled":true}')
+  setCompany({ RiskAssessmentEnabled: true })
   await openScreen()
   await press(`#button_startjob_${job}`)
   expect((await found('#modal_riskassessment .second')).textContent).toBe(`Job Id: ${job}`)

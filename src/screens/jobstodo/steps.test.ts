@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { isCurrentJobRejected } from '@/jobs/rejection'
@@ -8,7 +9,6 @@ import { AcceptJob } from './accept'
 import { RejectJob, RejectJobs } from './reject'
 import { startJob } from './start'
 
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const heartbeat = '/TabletAPI/SignalHeartbeat'
 const allocation = '/KorvelAPI/JobAllocationCheck'
 const details = '/TabletAPI/GetJobDetails_ForJobId'
@@ -30,7 +30,7 @@ test('an accepted job is on the device; a second tap or visit does not accept it
 })
 
 test('with live stock the server agrees first', async () => {
-  expect(await AcceptJob(breakdown, live, yes)).toBe('accepted')
+  expect(await AcceptJob(breakdown, liveStock, yes)).toBe('accepted')
   expect((await asked()).at(-1)).toMatchObject({
     path: push,
     body: { jobId: breakdown, statusId: '4', comments: '', depotId: '0' },
@@ -45,9 +45,9 @@ test.each([
   [breakdown, {}, details, { status: 403 }, 'notAllocated'],
   [breakdown, {}, details, { status: 0 }, 'notDownloaded'],
   [breakdown, {}, '/KorvelAPI/GetVehicleDetails', { body: null }, 'noVehicle'],
-  [supply, live, push, { status: 409 }, 'waitsForQueue'],
-  [breakdown, live, push, { status: 409 }, 'notAccepted'],
-  [supply, live, push, { status: 500 }, 'notAccepted'],
+  [supply, liveStock, push, { status: 409 }, 'waitsForQueue'],
+  [breakdown, liveStock, push, { status: 409 }, 'notAccepted'],
+  [supply, liveStock, push, { status: 500 }, 'notAccepted'],
 ] as const)(
   'job %s with %j is not accepted where %s answers %j: %s',
   async (jobId, settings, path, answer, outcome) => {
@@ -80,9 +80,9 @@ test('a job that the device holds starts without a connection, with the form too
 })
 
 test("what the warehouse has refused meanwhile is accepted again, or started: then it is the fitter's", async () => {
-  await AcceptJob(breakdown, live, yes)
+  await AcceptJob(breakdown, liveStock, yes)
   await rows('update jobs set status = 6')
-  expect([await AcceptJob(breakdown, live, yes), await jobs(), await queued()]).toEqual([
+  expect([await AcceptJob(breakdown, liveStock, yes), await jobs(), await queued()]).toEqual([
     'accepted',
     [`${breakdown}:4`],
     ['LiveStockTransaction', 'LiveStockTransaction'],
@@ -125,11 +125,11 @@ async function heldWithStock() {
 
 test.each([
   ['without live stock the queue tells', {}, '', {}, 'rejected', [], ['LiveStockTransaction', 'status'], []],
-  ['the server is told first', live, '', {}, 'rejected', [], ['LiveStockTransaction', 'LiveStockTransaction'], []],
-  ["no longer the fitter's", live, allocation, { body: false }, 'rejected', [], ['LiveStockTransaction'], []],
-  ['no connection', live, heartbeat, { status: 0 }, 'noConnection', [`${breakdown}:4`], [], []],
-  ['a check that fails', live, allocation, { status: 500 }, 'noConnection', [`${breakdown}:4`], [], []],
-  ['a refusal', live, push, { status: 500 }, null, [`${breakdown}:4`], [], ['Failed to reject job. Error 500']],
+  ['the server is told first', liveStock, '', {}, 'rejected', [], ['LiveStockTransaction', 'LiveStockTransaction'], []],
+  ["no longer the fitter's", liveStock, allocation, { body: false }, 'rejected', [], ['LiveStockTransaction'], []],
+  ['no connection', liveStock, heartbeat, { status: 0 }, 'noConnection', [`${breakdown}:4`], [], []],
+  ['a check that fails', liveStock, allocation, { status: 500 }, 'noConnection', [`${breakdown}:4`], [], []],
+  ['a refusal', liveStock, push, { status: 500 }, null, [`${breakdown}:4`], [], ['Failed to reject job. Error 500']],
 ] as const)('a rejection: %s', async (_, settings, path, answer, outcome, left, queue, texts) => {
   await heldWithStock()
   if (path) await order(path, answer)
@@ -144,9 +144,9 @@ test('in bulk a refusal stops nobody else, a lost connection all', async () => {
   await heldWithStock()
   const gone: string[] = []
   await order(push, { status: 500, times: 1 })
-  await expect(RejectJobs(['50007', breakdown], live, id => gone.push(id))).rejects.toMatchObject({ shown: true })
+  await expect(RejectJobs(['50007', breakdown], liveStock, id => gone.push(id))).rejects.toMatchObject({ shown: true })
   expect([gone, await rows('select requestId from cache_requeststock')]).toEqual([[breakdown], []])
   await order(heartbeat, { status: 0, times: 1 })
-  expect(await RejectJobs(['50007', '50008'], live, id => gone.push(id))).toBe('noConnection')
+  expect(await RejectJobs(['50007', '50008'], liveStock, id => gone.push(id))).toBe('noConnection')
   expect(gone).toEqual([breakdown])
 })

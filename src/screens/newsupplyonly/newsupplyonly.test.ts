@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { found, press, show, type } from '~test/page'
 import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
@@ -13,7 +14,7 @@ beforeEach(() => {
 })
 
 test('the job has no vehicle; with live stock the warehouse hears of it before the answers', async () => {
-  session.set('KorvelCompanySettings', '{"CompanyHasLiveStock":true,"LocationHasLiveStock":true}')
+  setCompany(liveStock)
   device.set('wmsCurrentTransactionCount', '12')
   await StartSupplyOnly(100, "O'Dell's yard", [
     { questionId: 1, questionType: 1, questionIsParent: true, isYesSelected: true },

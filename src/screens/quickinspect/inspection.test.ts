@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { setVehicle } from '~test/fitter'
 import { workedJob } from '~test/workedJob'
 import { device, session } from '@/device/stores'
 import { loadInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPhotos'
-import { setCurrentVehicle } from '@/vehicles/current'
 import {
   cancelAuditInspection,
   completeAuditInspection,
@@ -17,16 +17,7 @@ const jobId = '845001'
 
 beforeEach(async () => {
   session.set('currentjobid', jobId)
-  setCurrentVehicle({
-    vehicleId: '3001',
-    vrm: 'AB12 CDE',
-    make: null,
-    fleetId: 4,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'C1'],
-    locationid: '17',
-  })
+  setVehicle({ vrm: 'AB12 CDE', wheelPositions: ['A1', 'C1'], locationid: '17' })
   await workedJob()
   await rows(`update jobs set status = 4, jobtypeid = 5, completeddate = null`)
   await rows(`insert into cache_vehicledata (id, locationid, lastinspected) values ('3001', 9, 'before')`)

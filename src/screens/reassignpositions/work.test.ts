@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { session } from '@/device/stores'
 import { CheckForDuplicates, choose, DELETE, LoadWorkItems, UpdateWorkItemWheelPositions } from './work'
 
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true, AdditionalPhotosEnabled: true }
+const live = { ...liveStock, AdditionalPhotosEnabled: true }
 const wheels = ['A1', 'A2', 'B1', 'B2']
 const load = () => LoadWorkItems('7', wheels)
 

@@ -3,18 +3,19 @@ import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { close, found, press, show, soon } from '~test/page'
 import { UpdateLanguage } from '@/components/texts'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
-import { device, session } from '@/device/stores'
+import { device } from '@/device/stores'
 import Settings from './Settings.vue'
 
 vi.mock('@/device/backButton', () => ({ onBackButton: () => {} }))
 
 beforeEach(async () => {
   useBackOffice()
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   await rows(`update settings set value = 'false' where id = 'backgroundupload'`)
   await open()
 })

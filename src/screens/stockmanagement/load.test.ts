@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { prompts } from '@/device/prompts'
-import { device, session } from '@/device/stores'
+import { device } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
 import { UpdateTabletRequest_ItemPicked } from '@/stock/requests'
 import { RefreshRequests } from './collections'
@@ -27,7 +28,7 @@ beforeEach(async () => {
   useBackOffice()
   device.set('currentWmsVehicleId', '301')
   device.set('currentVehicleContainer', 'VAN301')
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   await answers('/LiveStockAPI/GetVehicleTransactionCount', 41)
 })
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { breakAfter, keep, mend, rows, useMemory } from '~test/database'
+import { liveStock } from '~test/fitter'
 import { transaction, type Queries } from '@/database/connection'
 import { device, session } from '@/device/stores'
 import { cancelJob, completeJob, pauseJob, rejectJob } from './exits'
@@ -9,7 +10,6 @@ import { findItem, firstLike, offered } from './stock'
 import { changeQuantity, choose, confirmTyre, openLine, openNew, RoundQuantity, rulesOf, takeItem } from './tyre'
 import { isLocked, type IdentityField } from '@/reference/tyreCascade'
 
-const live = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 const right = async () => true
 const idsOf = (tyres: readonly { itemId: unknown }[]) => tyres.map(({ itemId }) => itemId)
 const never = async () => {
@@ -76,7 +76,7 @@ const trek: [IdentityField, number | string][] = [
 ]
 
 test('the job opens as it is stored: a product says what its tyre is, and each line has a tyre of its own', async () => {
-  const { form, fleet, isTabletInitiated, stock } = await open(live)
+  const { form, fleet, isTabletInitiated, stock } = await open(liveStock)
   expect([fleet, isTabletInitiated]).toEqual(["Marlow's", true])
   expect(form).toMatchObject({
     location: 'Gate "B"',
@@ -272,7 +272,7 @@ test('a paused job keeps all that was entered, and the server ids that came mean
 })
 
 test('a tyre of the van is scanned or picked, and locks what the warehouse knows of it', async () => {
-  const { form, stock } = await open(live)
+  const { form, stock } = await open(liveStock)
   openNew(form)
   expect(await findItem(form, stock!, 'nothing')).toBeUndefined()
   expect((await findItem(form, stock!, 'T32'))?.itemId).toBe(504)
@@ -301,18 +301,18 @@ test('a tyre of the van is scanned or picked, and locks what the warehouse knows
 })
 
 test('the warehouse hears of each tyre once; No to the question about the others writes nothing', async () => {
-  const { form, stock } = await open(live)
+  const { form, stock } = await open(liveStock)
   openNew(form)
   await takeItem(form, offered(form, stock!, 'free')[1]!)
   await confirmTyre(form)
-  expect(await completeJob(form, live, async () => false, store)).toBe(false)
+  expect(await completeJob(form, liveStock, async () => false, store)).toBe(false)
   expect([await queue(), await rows('select status from jobs')]).toEqual([[], [[null]]])
-  await pauseJob(form, live, store)
+  await pauseJob(form, liveStock, store)
   expect(await queue()).toEqual(['MoveItem_Job', 'pause'])
-  const again = (await open(live)).form
+  const again = (await open(liveStock)).form
   expect(again.lines.map(({ tyres }) => idsOf(tyres))).toEqual([[501], [502], [505]])
-  for (const paused of [form, again]) await pauseJob(paused, live, store)
-  await completeJob(again, live, right, store)
+  for (const paused of [form, again]) await pauseJob(paused, liveStock, store)
+  await completeJob(again, liveStock, right, store)
   expect(await queue()).toEqual([
     'MoveItem_Job',
     'pause',
@@ -330,7 +330,7 @@ test('the warehouse hears of each tyre once; No to the question about the others
 
 test('lines of the server take what is booked of their product; the rest is offered, and the warehouse hears of nothing twice', async () => {
   await rows('update workitems set strecord = null')
-  const taken = async () => (await open(live)).form.lines.map(({ tyres }) => idsOf(tyres))
+  const taken = async () => (await open(liveStock)).form.lines.map(({ tyres }) => idsOf(tyres))
   expect(await taken()).toEqual([[], [501]])
   await rows(`update workitems set quantity = '2' where id = 22`)
   expect(await taken()).toEqual([[], [501, 502]])
@@ -338,14 +338,14 @@ test('lines of the server take what is booked of their product; the rest is offe
   await rows(`update cache_vehiclestock set brandid = 2, otcRef = iif(id = 2, '14', null) where id in (1, 2)`)
   expect(await taken()).toEqual([[], [502]])
 
-  const { form, stock } = await open(live)
+  const { form, stock } = await open(liveStock)
   await deleteLine(form, form.lines[0]!)
   openNew(form)
   await takeItem(form, (await findItem(form, stock!, 'STK:31:901'))!)
   await enter(form, trek)
   await confirmTyre(form)
   expect(idsOf(offered(form, stock!, 'requested'))).toEqual([503])
-  await completeJob(form, live, right, store)
+  await completeJob(form, liveStock, right, store)
   expect(await queue()).toEqual(['MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
   expect(await rows('select itemId from cache_vehiclestock where jobId = ? order by itemId', '7')).toEqual([
     [501],
@@ -354,26 +354,26 @@ test('lines of the server take what is booked of their product; the rest is offe
 })
 
 test('a requested tyre on a line is none that was left', async () => {
-  const { form, stock } = await open(live)
+  const { form, stock } = await open(liveStock)
   openNew(form)
   await takeItem(form, offered(form, stock!, 'requested')[0]!)
   // It is still the van's after the device's Back.
   form.tyre.isOpen = false
   openNew(form)
   await confirmTyre(form)
-  expect(await completeJob(form, live, never, store)).toBe(true)
+  expect(await completeJob(form, liveStock, never, store)).toBe(true)
   expect(await queue()).toEqual(['MoveItem_Job', 'CompleteInvoice', 'complete'])
 })
 
 test('a draft brings back neither a deleted line nor a tyre that has gone', async () => {
-  const { form, stock } = await open(live)
+  const { form, stock } = await open(liveStock)
   openNew(form)
   await takeItem(form, offered(form, stock!, 'free')[1]!)
   await confirmTyre(form)
   const draft = JSON.parse(JSON.stringify(form)) as SupplyForm
   await deleteLine(form, form.lines[0]!)
   await rows('delete from cache_vehiclestock where id = 5')
-  const opened = await open(live)
+  const opened = await open(liveStock)
   matchDraft(opened.form, opened.form.lines, opened.stock)
   expect(opened.form.lines).toHaveLength(1)
   const restored = { ...opened.form, lines: draft.lines }
@@ -398,9 +398,9 @@ const held = () =>
   )
 
 test.each<[string, (form: SupplyForm) => Promise<unknown>]>([
-  ['Send', form => completeJob(form, live, right, store)],
-  ['Pause', form => pauseJob(form, live, store)],
-  ['Reject', () => rejectJob({ reasonId: 3, comments: 'far' }, live)],
+  ['Send', form => completeJob(form, liveStock, right, store)],
+  ['Pause', form => pauseJob(form, liveStock, store)],
+  ['Reject', () => rejectJob({ reasonId: 3, comments: 'far' }, liveStock)],
   ['Cancel', () => cancelJob()],
   ['Delete', form => deleteLine(form, form.lines[0]!)],
 ])('%s: whichever statement fails, all is as before, and it works again', async (_, work) => {
@@ -408,7 +408,7 @@ test.each<[string, (form: SupplyForm) => Promise<unknown>]>([
   let isDone = false
   for (let statements = 0; !isDone; statements++) {
     useMemory(kept)
-    const { form, stock } = await open(live)
+    const { form, stock } = await open(liveStock)
     openNew(form)
     await takeItem(form, offered(form, stock!, 'free')[1]!)
     await confirmTyre(form)

@@ -1,10 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { setCompany, setVehicle } from '~test/fitter'
 import { workedJob } from '~test/workedJob'
 import { session } from '@/device/stores'
 import { loadInspectionPhotos } from '@/jobs/inspectionPhotos'
-import type { CompanySettings } from '@/server/companySettings'
-import { setCurrentVehicle } from '@/vehicles/current'
 import { setCurrentVehicleType } from '@/vehicles/type'
 import { stateOf, type Field } from './fields'
 import { openReport, refusalOf, SaveDetails, type TyreReportRow } from './report'
@@ -16,15 +15,7 @@ const truck = { vehicleTypeId: 1, vehicleTypeName: 'Truck' }
 beforeEach(async () => {
   session.set('currentjobid', jobId)
   session.set('job_current_type', '2')
-  setCurrentVehicle({
-    vehicleId: '3001',
-    vrm: 'AB12 CDE',
-    make: null,
-    fleetId: 4,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'C1'],
-  })
+  setVehicle({ vrm: 'AB12 CDE', wheelPositions: ['A1', 'C1'] })
   await workedJob()
   await rows(`insert into cache_tyrebranddata (id, name) values (21, 'Nordal'), (31, 'Örn')`)
   await rows(`insert into cache_tyresizedata (id, size) values (22, '315/80R22.5')`)
@@ -34,11 +25,9 @@ beforeEach(async () => {
   await rows(`insert into cache_tyreconditions (id, conditionText) values (2, 'Good')`)
 })
 
-const use = (settings: CompanySettings) => session.set('KorvelCompanySettings', JSON.stringify(settings))
-
 /** Of the job's vehicle type. */
 async function rule(settings: Partial<Record<string, number>>) {
-  use({ EnableVehicleTypes: true })
+  setCompany({ EnableVehicleTypes: true })
   setCurrentVehicleType(truck)
   await rows(
     `insert or replace into cache_vehicletypes (vehicleTypeId ${Object.keys(settings)
@@ -171,7 +160,7 @@ test('a save that fails leaves work and photos as they were', async () => {
 
 test('what is missing is asked for in one order, and nothing that is not shown', async () => {
   await rule({ TreadDepthInner: 0, TreadDepthMiddle: 1, TyreServiceable: 0, Brand: 0, plyRating: 2, NewOrRemould: 0 })
-  use({ EnableVehicleTypes: true, AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true })
+  setCompany({ EnableVehicleTypes: true, AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true })
   const report = await openReport()
   const [, second] = report.rows
   const photo = (position: string) => report.photos.push({ id: null, position, image: 'data:', imageSource: 'Camera' })

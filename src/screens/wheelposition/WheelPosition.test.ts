@@ -3,26 +3,18 @@ import { nextTick } from 'vue'
 import { expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { liveStock, setCompany, setVehicle } from '~test/fitter'
 import { found, press, show, soon } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
-import { setCurrentVehicle } from '@/vehicles/current'
 import WheelPosition from './WheelPosition.vue'
 
 async function openScreen() {
   useBackOffice()
   session.set('currentjobid', '7')
   session.set('currentwheelpos', 'A1')
-  setCurrentVehicle({
-    vehicleId: '3',
-    vrm: 'A 1',
-    make: null,
-    fleetId: 4,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'B1'],
-  })
+  setVehicle({ vehicleId: '3', vrm: 'A 1', wheelPositions: ['A1', 'B1'] })
   await rows(`insert into jobs (id, jobtypeid, status, vehicleid) values ('7', 1, 8, '3')`)
   show(WheelPosition)
 }
@@ -36,7 +28,7 @@ test('photos of a wheel that is left without work go with it', async () => {
 })
 
 test('a wheel that is only looked at stores nothing', async () => {
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   await openScreen()
   await found('#all.shown #button_save')
   await nextTick()
@@ -57,10 +49,7 @@ test("the fitted tyre's brand and size can be picked of those that the company u
 })
 
 test('a tyre can be scanned and picked where the type of the vehicle hides all that would tell of it', async () => {
-  session.set(
-    'KorvelCompanySettings',
-    JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true, EnableVehicleTypes: true }),
-  )
+  setCompany({ ...liveStock, EnableVehicleTypes: true })
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 1, vehicleTypeName: 'Truck' }))
   const hidden = [
     'Brand',
@@ -87,7 +76,7 @@ test('a tyre can be scanned and picked where the type of the vehicle hides all t
 })
 
 test('goods and services that lack their stock are marked', async () => {
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+  setCompany(liveStock)
   await rows(
     `insert into cache_workitemtypes (id, description, classificationid) values (6, 'Balance', 3), (9, 'Wash', 3), (17, 'Valve', 2)`,
   )

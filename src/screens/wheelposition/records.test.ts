@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { setCompany, setVehicle } from '~test/fitter'
 import { session } from '@/device/stores'
 import { transaction } from '@/database/connection'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
@@ -7,13 +8,10 @@ import { storeJob } from '@/jobs/saveLocally'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 import { ReadJobDetailsFromQueue } from '@/upload/payloadReading'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
-import { setCurrentVehicle } from '@/vehicles/current'
 import { set, setSupplied, type } from './changes'
 import { openWheel } from './open'
 import { takeTypedPhoto } from './photos'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
-
-const company = (settings: object) => session.set('KorvelCompanySettings', JSON.stringify(settings))
 
 beforeEach(async () => {
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values
@@ -27,16 +25,8 @@ beforeEach(async () => {
   )
   session.set('currentjobid', '7')
   session.set('job_current_type', '1')
-  setCurrentVehicle({
-    vehicleId: '1',
-    vrm: null,
-    make: null,
-    fleetId: 1,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'B1', 'B2', 'A2'],
-  })
-  company({ AdditionalPhotosEnabled: true })
+  setVehicle({ vehicleId: '1', fleetId: 1, wheelPositions: ['A1', 'B1', 'B2', 'A2'] })
+  setCompany({ AdditionalPhotosEnabled: true })
 })
 
 const wheel = (position = 'A1') => ({ jobId: session.get('currentjobid')!, position, label: 'Wheel Position' })
@@ -236,7 +226,7 @@ test('a third party has no barcode for the casings of agriculture', async () => 
   await (await visitAgain()).save()
   expect(await barcodes()).toEqual([['77']])
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 3, vehicleTypeName: 'Tractor' }))
-  company({ EnableVehicleTypes: true })
+  setCompany({ EnableVehicleTypes: true })
   expect(await (await visitAgain()).save()).toBeNull()
   expect(await barcodes()).toEqual([[null]])
 })

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock, setCompany, setVehicle } from '~test/fitter'
 import { device, session } from '@/device/stores'
-import { setCurrentVehicle } from '@/vehicles/current'
 import { set, setSupplied, type } from './changes'
 import { enteredFields, isLocked, isShown, type WheelForm } from './form'
 import { AddAncillaryStock, addStock, choose, DeleteAddedStock, findStock, RemoveAncillaryStock } from './fitting'
@@ -46,16 +46,8 @@ beforeEach(async () => {
   await rows(`insert into jobs (id) values ('7')`)
   session.set('currentjobid', '7')
   session.set('job_current_type', '1')
-  session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
-  setCurrentVehicle({
-    vehicleId: '1',
-    vrm: null,
-    make: null,
-    fleetId: 1,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'B1'],
-  })
+  setCompany(liveStock)
+  setVehicle({ vehicleId: '1', fleetId: 1, wheelPositions: ['A1', 'B1'] })
   device.set('userid', '57')
   device.set('currentVehicleContainer', 'VAN1')
   device.set('wmsCurrentTransactionCount', '41')
@@ -454,9 +446,9 @@ test('a wheel without one of its stock lists does not open, and without live sto
   ]) {
     await rows(`alter table ${table} rename to elsewhere`)
     await expect(visit()).rejects.toThrow()
-    session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true }))
+    setCompany({ CompanyHasLiveStock: true })
     expect((await visit()).form.stock).toBeNull()
-    session.set('KorvelCompanySettings', JSON.stringify({ CompanyHasLiveStock: true, LocationHasLiveStock: true }))
+    setCompany(liveStock)
     await rows(`alter table elsewhere rename to ${table}`)
   }
 })

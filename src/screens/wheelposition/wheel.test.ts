@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock, setCompany, setVehicle } from '~test/fitter'
 import { device, session } from '@/device/stores'
-import { setCurrentVehicle } from '@/vehicles/current'
 import { entered, set, setSupplied, type } from './changes'
 import { emptyValues, type Key } from './fields'
 import { addStock, readAgain } from './fitting'
@@ -12,8 +12,6 @@ import { copyFrom, openWheel, PrepopulateRemovedTyreDetails } from './open'
 import { photoKinds } from './photoKinds'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
 import { ofVan } from './stock'
-
-const company = (settings: object) => session.set('KorvelCompanySettings', JSON.stringify(settings))
 
 beforeEach(async () => {
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values
@@ -31,17 +29,9 @@ beforeEach(async () => {
   await rows(`insert into jobs (id) values ('7')`)
   session.set('currentjobid', '7')
   session.set('job_current_type', '1')
-  setCurrentVehicle({
-    vehicleId: '1',
-    vrm: null,
-    make: null,
-    fleetId: 1,
-    fleetNumber: null,
-    axles: [],
-    wheelPositions: ['A1', 'B1', 'B2', 'A2'],
-  })
+  setVehicle({ vehicleId: '1', fleetId: 1, wheelPositions: ['A1', 'B1', 'B2', 'A2'] })
   device.set('displayMode', 'tablet')
-  company({})
+  setCompany({})
 })
 
 const notice = vi.fn()
@@ -205,7 +195,7 @@ test('the tyres of an axle are mostly alike: what is empty is filled, up to the 
 
   await rows(`insert into workitems (jobid, wheelposition, workitemtypeid, tyrebrandid) values ('7', 'A2', 1, 2)`)
   expect((await visit('A2')).form.work.values).toMatchObject({ brand: { value: 2 }, size: null, pattern: null })
-  company({ CompanyHasLiveStock: true })
+  setCompany({ CompanyHasLiveStock: true })
   await rows(`delete from workitems where wheelposition = 'A2'`)
   expect((await visit('A2')).form.work.values.brand).toBeNull()
 })
@@ -279,7 +269,7 @@ test('another type of work takes away what it has no use for', async () => {
 })
 
 test('a tyre of the warehouse asks where the other one is, also when it is opened again or the type went to and fro', async () => {
-  company({ CompanyHasLiveStock: true, LocationHasLiveStock: true })
+  setCompany(liveStock)
   const { form, save } = await visit()
   await set(form, 'work', 'worktype', 4)
   await set(form, 'work', 'wmsfitcop', true)
@@ -316,7 +306,7 @@ const rules = async (settings: object) => {
       .join('')})`,
   )
   session.set('currentVehicleType', JSON.stringify({ vehicleTypeId: 3, vehicleTypeName: 'Tractor' }))
-  company({ EnableVehicleTypes: true })
+  setCompany({ EnableVehicleTypes: true })
 }
 
 test.each([
@@ -461,7 +451,7 @@ test('what is typed is kept in bounds', async () => {
 })
 
 test('a torque is asked for with the wheel off, and for a photo of the wrench once it is entered', async () => {
-  company({ AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true })
+  setCompany({ AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true })
   const { form } = await visit()
   await fit(form)
   await set(form, 'work', 'wheelremoved', true)
@@ -475,7 +465,7 @@ test('a torque is asked for with the wheel off, and for a photo of the wrench on
 })
 
 test('all photos that a repair lacks are marked at the first save', async () => {
-  company({ AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true })
+  setCompany({ AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true })
   const { form, save } = await visit()
   await fit(form)
   await setSupplied(form, 'services', 6, true)
