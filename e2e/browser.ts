@@ -158,6 +158,13 @@ export async function scan(page: Page, button: string, code: string) {
   await page.locator('#input_code').waitFor({ state: 'detached' })
 }
 
+/** With the browser's own camera. */
+export async function takePhoto(page: Page, button: string) {
+  await page.click(button)
+  await page.click('#button_take_photo')
+  await page.locator('#button_take_photo').waitFor({ state: 'detached' })
+}
+
 /** The fitter is told, and closes it. */
 export async function refuse(page: Page, text: string | RegExp) {
   await page.getByText(text).waitFor()

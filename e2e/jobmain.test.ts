@@ -11,6 +11,7 @@ import {
   refuse,
   signIn,
   sql,
+  takePhoto,
   useBrowser,
   withCamera,
 } from './browser'
@@ -87,8 +88,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.locator('#div_details_mileage.missing').waitFor()
   await picture(page, 'jobmain-missing')
   await page.fill('#input_details_mileage', '450001')
-  await page.click('#button_takephoto_reg')
-  await page.click('#button_take_photo:enabled')
+  await takePhoto(page, '#button_takephoto_reg')
   await page.locator('#div_regphoto img').waitFor()
   await expect
     .poll(() => sql(page, `select type from photos where jobid = '50054' and type <> ''`))

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { comeBack, device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { comeBack, device, openApp, openJob, picture, signIn, sql, takePhoto, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -11,8 +11,7 @@ async function openPhotos(page: Page) {
 
 async function take(page: Page) {
   const before = await page.locator('.photo').count()
-  await page.click('#button_takephoto')
-  await page.click('#button_take_photo')
+  await takePhoto(page, '#button_takephoto')
   await page.locator('.photo').nth(before).waitFor()
 }
 

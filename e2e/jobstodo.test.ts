@@ -11,6 +11,7 @@ import {
   signIn,
   signInWithVan,
   sql,
+  takePhoto,
   useBrowser,
   withCamera,
 } from './browser'
@@ -30,11 +31,6 @@ async function openList(page: Page) {
   await page.waitForSelector('#table_jobstodo')
   await picture(page, 'jobstodo', { upright: true })
   await showAll(page)
-}
-
-async function capture(page: Page, button: string) {
-  await press(page, button)
-  await press(page, 'button_take_photo')
 }
 
 /** Of tomorrow: the day is filled in. */
@@ -64,18 +60,18 @@ test('a job is accepted, reported on and started', async () => {
   await picture(page, 'userstatus-late')
   await page.fill('#input_arrivedonsite', 'Bay 41, driver in the canteen')
   await press(page, 'button_arrivedonsite_send')
-  await capture(page, 'btn_signin_image')
+  await takePhoto(page, '#btn_signin_image')
   await page.waitForSelector('#btn_exclusionzone_image')
   await picture(page, 'userstatus-exclusion')
-  await capture(page, 'btn_exclusionzone_image')
-  await capture(page, 'btn_ppe_image')
+  await takePhoto(page, '#btn_exclusionzone_image')
+  await takePhoto(page, '#btn_ppe_image')
   await fillTime(page, 'input_estimatedcompletion')
   await press(page, 'button_estimatedcompletion_send')
   await picture(page, 'userstatus-completion')
   await press(page, 'input_sitecondition')
   await page.locator('.options .q-item').first().click()
   await press(page, 'button_estimatedcompletion_send')
-  await capture(page, 'button_takephoto_vehicle')
+  await takePhoto(page, '#button_takephoto_vehicle')
   await page.waitForSelector('#userstatus_preworkvehicleimage.done')
   await picture(page, 'userstatus-ready')
   await press(page, 'button_fitterstatus_close')

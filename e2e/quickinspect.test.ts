@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, signIn, sql, useBrowser, withCamera } from './browser'
+import { device, openApp, openJob, picture, signIn, sql, takePhoto, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -45,8 +45,7 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   await picture(page, 'quickinspect', { upright: true })
 
   await page.click('#btn_takeaditionalphotos')
-  await page.click(`#photos_${second} .button`)
-  await page.click('#button_take_photo')
+  await takePhoto(page, `#photos_${second} .button`)
   await page.waitForSelector(`#imagepreview_${second} img`)
   await picture(page, 'quickinspect-photos')
   await page.click('#button_additionalphotos_close')

@@ -11,6 +11,7 @@ import {
   sign,
   signIn,
   sql,
+  takePhoto,
   useBrowser,
   withCamera,
 } from './browser'
@@ -44,12 +45,6 @@ const inkOf = (page: Page, image: unknown) =>
       line: Math.round(dark[0]! / picture.width),
     }
   }, image as string)
-
-async function take(page: Page, button: string) {
-  await page.click(button)
-  await page.click('#button_take_photo:enabled')
-  await page.locator('#button_take_photo').waitFor({ state: 'detached' })
-}
 
 async function signInWithPhotos(page: Page) {
   await signIn(page)
@@ -99,8 +94,8 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   await page.setViewportSize({ width: 844, height: 390 })
   await sign(page, 'driverssig')
   await page.setViewportSize({ width: 390, height: 844 })
-  await take(page, '#button_takephoto_vehicleafter')
-  await take(page, '#button_photo_driverid')
+  await takePhoto(page, '#button_takephoto_vehicleafter')
+  await takePhoto(page, '#button_photo_driverid')
   await expect.poll(() => sql(page, `select id from drafts where field = 'driverId'`)).toHaveLength(1)
 
   // The page ends, and all of it is there when he comes back.
@@ -111,7 +106,7 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   ])
   expect(await page.locator('.photo img, #div_imagepreviews img').count()).toBe(2)
   expect(await page.inputValue('#input_location')).toBe('Lymm Truckstop, Cliff Lane (A50), Lymm')
-  await take(page, '#button_takephoto_signout')
+  await takePhoto(page, '#button_takephoto_signout')
   await page.click('#checkbox_totaltime_override')
   await page.fill('#input_totalminutesworked', '193')
   await page.click('#button_save')

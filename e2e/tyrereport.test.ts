@@ -10,6 +10,7 @@ import {
   picture,
   signIn,
   sql,
+  takePhoto,
   useBrowser,
   withCamera,
 } from './browser'
@@ -67,8 +68,7 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   await page.fill(`#input_treaddepthmiddle_${first}`, '5.9')
 
   for (const photo of [1, 2]) {
-    await page.click('#button_takephotos_0')
-    await page.click('#button_take_photo')
+    await takePhoto(page, '#button_takephotos_0')
     await page.waitForSelector(`#imagepreview_${first} img:nth-child(${photo})`)
   }
   await page.click('#button_save')
