@@ -2,8 +2,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
+import { SendNewVehicleDetails } from '@/server/newVehicles'
 import { AddNewJobToUploadQueue } from './newJobs'
-import { AddNewVehicleToUploadQueue } from './newVehicles'
+import { AddNewVehicleToUploadQueue, enterVehicle } from './newVehicles'
 import { uploading } from './progress'
 import { UploadCachedData } from './run'
 
@@ -68,9 +69,29 @@ test.each([
   expect(prompts).toEqual([])
 })
 
+test('a number that nothing names any more is given again', async () => {
+  expect([await enterVehicle(vehicle), await run(), await enterVehicle({ ...vehicle, vrm: 'N 2' })]).toEqual([
+    'T1',
+    true,
+    'T1',
+  ])
+})
+
+test('a vehicle that somebody else has entered meanwhile is not made again', async () => {
+  const made = await SendNewVehicleDetails(vehicle)
+  const vehicleId = await AddNewVehicleToUploadQueue(vehicle)
+  await AddNewJobToUploadQueue({ ...job, vehicleId })
+  await run()
+  expect([await calls('CreateVehicle'), await rows('select id from cache_vehicledata')]).toMatchObject([
+    [{ vrm: vehicle.vrm }],
+    [[String(made)]],
+  ])
+})
+
 test('a vehicle whose making was not heard of is looked for before it is made again', async () => {
   await AddNewVehicleToUploadQueue(vehicle)
   for (const path of [create, lookUp]) await control('answers', { path, status: 0 })
+  await control('answers', { path: lookUp, body: null, times: 1 })
   await run()
   await run()
   expect(await calls('CreateVehicle')).toHaveLength(1)
@@ -89,6 +110,7 @@ test.each([
     await AddNewJobToUploadQueue({ ...job, vehicleId: 'T9' })
     await control('answers', { path: create, status: 500 })
     await control('answers', { path: lookUp, status })
+    await control('answers', { path: lookUp, body: null, times: 1 })
     await run()
     expect(await calls('CreateVehicle')).toHaveLength(times)
     expect(

@@ -47,10 +47,11 @@ async function nextTemporaryId(tx: Queries): Promise<string> {
   return `T${(highest!.number ?? 0) + 1}`
 }
 
-/** The vehicle waits to be made on the server, which is asked first whether it has one that was attempted. Gives its temporary id. */
-export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle & { attempted?: boolean }, on: Queries = database) =>
+/** The vehicle waits to be made on the server. Gives its temporary id. */
+export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = database) =>
   transaction(async tx => {
     const id = await nextTemporaryId(tx)
+    forgetId(id)
     await run(
       tx.insertInto('pending_newvehicles').values({
         id,
@@ -60,11 +61,9 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle & { attempted?: b
         fleetnumber: wordsOr(vehicle.fleetNumber, null),
         istrailer: flagOf(vehicle.isTrailer),
         holdinqueue: 'false',
-        attempted: flagOf(vehicle.attempted),
       }),
       failed('Failed to add new vehicle to upload queue', 201),
     )
-    forgetId(id)
     return id
   }, on)
 
@@ -73,7 +72,7 @@ const storeEntry = (vehicleId: string, vehicle: NewVehicle, tx: Queries) =>
   AddNewVehicleToDatabase({ ...vehicle, vehicleId, companyId: session.get('usercompanyid') }, tx)
 
 /** A vehicle that the server does not know stands on the device, in the search too, and waits to be made. Gives its temporary id. */
-export const enterVehicle = (vehicle: NewVehicle & { attempted?: boolean }, on: Queries = database): Promise<string> =>
+export const enterVehicle = (vehicle: NewVehicle, on: Queries = database): Promise<string> =>
   transaction(async tx => {
     const id = await AddNewVehicleToUploadQueue(vehicle, tx)
     await storeEntry(id, vehicle, tx)
@@ -263,20 +262,6 @@ function logFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, c
   })
 }
 
-/** An earlier run can have had it made without hearing of it, or have ended before that was written. */
-async function findMade(
-  id: string,
-  vehicle: NewVehicle,
-  wasAttempted: boolean,
-): Promise<ServersVehicle | 'unreached' | null> {
-  if (wasAttempted) return lookUp(vehicle)
-  await run(
-    database.updateTable('pending_newvehicles').set({ attempted: 'true' }).where('id', '=', id),
-    failure('BatchUploadNewVehicles', `Failed to note the attempt to make vehicle ${id}`, 202, file),
-  )
-  return null
-}
-
 /** Has the server make the vehicle. It is "unreached" where the server did not say, and "nameless" where it named no vehicle. */
 async function makeVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'refused' | 'nameless' | 'unreached'> {
   for (let attempt = 1; ; attempt++) {
@@ -312,7 +297,7 @@ async function makeVehicleAtOnce(vehicle: NewVehicle): Promise<ServersVehicle | 
 /** The server makes the vehicle at once where it can be asked; else it waits for the next upload. Gives the id that it has now. */
 export async function createVehicle(vehicle: NewVehicle, isServerThere: boolean): Promise<string> {
   const made = isServerThere ? await makeVehicleAtOnce(vehicle) : null
-  if (!made) return enterVehicle({ ...vehicle, attempted: isServerThere })
+  if (!made) return enterVehicle(vehicle)
   await takeServersVehicle(made, null)
   return String(vehicleOf(made).vehicleId)
 }
@@ -331,12 +316,13 @@ export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
     failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file),
   )
   const held: string[] = []
-  for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, attempted, refusals } of waiting) {
+  for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, refusals } of waiting) {
     if (!(await goesOn()) || !(await isServerReached())) break
     // The server can have made it under the name of one before it.
     if ((await vehicleState(id)) !== 'waits') continue
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
-    const made = (await findMade(id, vehicle, attempted === 'true')) ?? (await makeVehicle(vehicle))
+    // Another fitter can have entered it too, and the answer to an earlier attempt can have been lost.
+    const made = (await lookUp(vehicle)) ?? (await makeVehicle(vehicle))
     if (made === 'unreached') forgetSignOfLife()
     else if (made === 'refused' || made === 'nameless') {
       void CreateLogEntry({

@@ -43,8 +43,6 @@ export const queueTables = {
     osvaxleconfig: text,
     holdinqueue: flag,
     locationid: or(any, 'NULL'),
-    /** The server was asked to make it and may have done so, though no answer came. */
-    attempted: flag,
     /** How often the server has refused it. After the second time nothing waits for it any more. */
     refusals: or(number, 0),
   }),
