@@ -48,10 +48,10 @@ const calls = async (path: string) => (await asked()).filter(call => call.path =
 const waiting = async () => (await rows('select type from uploadqueue union all select id from pending_newjobs')).flat()
 
 /** The fitter has the office's job on the device, and moves it to a vehicle that he enters. */
-async function moveOfficeJob(): Promise<{ former: number; entered: string }> {
+async function moveOfficeJob(fleetNumber = ''): Promise<{ former: number; entered: string }> {
   const job = await LoadJobDetails(officeJob)
   await SaveJobDetailsLocally(job)
-  const entered = await enterVehicle(entry)
+  const entered = await enterVehicle({ ...entry, fleetNumber })
   const read = async (id: string | number) => vehicleOf((await GetVehicleDetailsById(id))!, () => [])
   await moveHeldJob(officeJob, await read(entered), await read(job.vehicleId))
   return { former: job.vehicleId, entered }
@@ -122,6 +122,14 @@ test.each([
     expect(await rows('select status from jobs where vehicleid != ?', String(former))).toEqual([[12]])
   },
 )
+
+test('a moved job gets a vehicle that was entered by its fleet number alone, too', async () => {
+  await moveOfficeJob('F41')
+  await control('answers', { path: create, body: 0 })
+  await leave(officeJob, true)
+  await upload()
+  expect([await registrationThere(officeJob), await waiting(), prompts]).toEqual(['F41', [], []])
+})
 
 test('where the repair finds no vehicle either, the moved job is on hold again at once, and the fitter is told', async () => {
   await moveOfficeJob()

@@ -29,10 +29,12 @@ export function isSameVehicle(
   entered: VehicleNames,
   record: Pick<KorvelVehicleRecord, 'vrm' | 'vehicleVRM' | 'fleetNumber'>,
 ): boolean {
+  const registration = plainName(record.vrm) || plainName(record.vehicleVRM)
   const fleetNumber = plainName(record.fleetNumber)
-  if (hasOnlyFleetNumber(entered)) return fleetNumber !== '' && fleetNumber === plainName(entered.fleetNumber)
-  const registration = plainName(record.vrm) || plainName(record.vehicleVRM) || fleetNumber
-  return registration === plainName(entered.vrm)
+  if (!hasOnlyFleetNumber(entered)) return (registration || fleetNumber) === plainName(entered.vrm)
+  // What the server makes of a single name can have it as the registration.
+  const name = fleetNumber || registration
+  return name !== '' && name === plainName(entered.fleetNumber)
 }
 
 /** Gives the server's vehicle that is meant by the entry, or null. */
