@@ -235,15 +235,24 @@ const letJobsGo = (vehicleId: string) =>
     )
   })
 
-/** Null where the server has none; "unreached" where it did not say. */
-async function lookUp(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | null> {
+/** Null where the server has none; "unreached" where it did not say, and "refused" where it would not. */
+async function lookUp(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | 'refused' | null> {
   try {
     const record = await findOnServer(vehicle, vehicle.fleetId)
     return record?.vehicleId ? { record } : null
   } catch (error) {
-    if (error instanceof CallFailed) return isRefusal(error) ? null : 'unreached'
-    throw error
+    if (!(error instanceof CallFailed)) throw error
+    return error.status === 404 ? null : isRefusal(error) ? 'refused' : 'unreached'
   }
+}
+
+/**
+ * Before it is made: another fitter can have entered it too, and the answer to an earlier attempt can have been lost. A search that the
+ * server refuses keeps no vehicle from being made.
+ */
+async function findBefore(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | null> {
+  const known = await lookUp(vehicle)
+  return known === 'refused' ? null : known
 }
 
 const tries = 3
@@ -274,16 +283,15 @@ async function makeVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'refus
       logFailed(vehicle, error.status)
       // Where the server does not say either, the next run looks it up first: made once more, it would be there twice.
       const known = await lookUp(vehicle)
-      if (known !== null) return known
-      if (attempt === tries) return isRefusal(error) ? 'refused' : 'unreached'
+      if (known !== null && known !== 'refused') return known
+      if (known === 'refused' || attempt === tries) return isRefusal(error) ? 'refused' : 'unreached'
     }
   }
 }
 
 /** While the fitter waits: one attempt. Null where nobody knows whether it is made; a refusal rejects. */
 async function makeVehicleAtOnce(vehicle: NewVehicle): Promise<ServersVehicle | null> {
-  // The answer to an earlier attempt can have been lost.
-  const known = await lookUp(vehicle)
+  const known = await findBefore(vehicle)
   if (known !== null) return known === 'unreached' ? null : known
   try {
     const vehicleId = await SendNewVehicleDetails(vehicle)
@@ -321,8 +329,7 @@ export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
     // The server can have made it under the name of one before it.
     if ((await vehicleState(id)) !== 'waits') continue
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
-    // Another fitter can have entered it too, and the answer to an earlier attempt can have been lost.
-    const made = (await lookUp(vehicle)) ?? (await makeVehicle(vehicle))
+    const made = (await findBefore(vehicle)) ?? (await makeVehicle(vehicle))
     if (made === 'unreached') forgetSignOfLife()
     else if (made === 'refused' || made === 'nameless') {
       void CreateLogEntry({
