@@ -24,6 +24,9 @@ export function forgetId(id: string) {
 
 export const forgetIds = () => replaced.clear()
 
+/** For ids that are kept outside the database: who read one before it was replaced can store it after. */
+export const latestId = (id: string) => replaced.get(id)?.newId ?? id
+
 /** Tests set this to hear of old ids that a statement names elsewhere, and which may therefore miss their record. */
 let oldIdStays: ((id: unknown, column: string) => void) | null = null
 export const whenOldIdStays = (look: typeof oldIdStays) => void (oldIdStays = look)

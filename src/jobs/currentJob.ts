@@ -1,6 +1,7 @@
 import type { ScreenName } from '@/device/page'
 import { session } from '@/device/stores'
 import { JobType } from '@/database/kinds'
+import { latestId } from '@/database/presentIds'
 import { currentVehicle, type CurrentVehicle } from '@/vehicles/current'
 import { inspectionOf, type Inspection } from './kind'
 
@@ -45,9 +46,10 @@ export function currentJob(): CurrentJob {
 
 /** Makes a job the current one, and gives the screen that opens it. */
 export function openJob(jobId: string, jobTypeId: number): ScreenName {
+  const id = latestId(jobId)
   // If the page ended in the middle of another job, these still belong to that.
-  if (currentJob().id !== jobId) for (const key of ['vehicledata', 'policiesShown'] as const) session.remove(key)
-  session.set('currentjobid', jobId)
+  if (currentJob().id !== id) for (const key of ['vehicledata', 'policiesShown'] as const) session.remove(key)
+  session.set('currentjobid', id)
   session.set('job_current_type', String(jobTypeId))
   return jobTypeId === JobType.SupplyOnly ? 'supplyonly' : 'job-main'
 }
@@ -76,7 +78,7 @@ export function openAudit(auditId: string | null): ScreenName {
   if (auditId !== currentJob().audit) session.remove('auditList')
   closeJob()
   for (const key of ['currentjobid', 'parentjobid'] as const) {
-    if (auditId) session.set(key, auditId)
+    if (auditId) session.set(key, latestId(auditId))
     else session.remove(key)
   }
   session.set('job_current_type', String(JobType.FleetAudit))

@@ -12,8 +12,9 @@ import { AddNewVehicleToUploadQueue } from '@/upload/newVehicles'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { AddNewVehicleToDatabase, GetVehicleDetailsById } from '@/vehicles/cache'
 import { UpdateOsvAxleConfigString } from '@/vehicles/changes'
-import { chosenVehicle, currentVehicle } from '@/vehicles/current'
+import { chosenVehicle, currentVehicle, setCurrentVehicle } from '@/vehicles/current'
 import { GetCountOfWorkItems_ForJobId } from './counts'
+import { openAudit, openJob } from './currentJob'
 import { DeleteJob_ForJobId, DeleteJobByJobId, GetJobToDelete } from './deletion'
 import * as ids from './ids'
 import { GetCurrentJobStatus_ForJobId, GetJobDetails_ForListOfJobIds } from './lookups'
@@ -182,6 +183,24 @@ const vehicleOfJobs = () =>
     .select('id')
     .where(sql`cast(vehicleid as text)`, '=', 'T1')
     .execute()
+
+test('who opens a job, an audit or a vehicle by an id that has been replaced meanwhile has the present one in hand', async () => {
+  await ids.UpdateJobWithNewJobId_All('50900', temporary)
+  await ids.UpdateVehicleId_All('T4', '10900')
+  openJob(temporary, 2)
+  setCurrentVehicle({
+    vehicleId: 'T4',
+    vrm: null,
+    make: null,
+    fleetId: 4,
+    fleetNumber: null,
+    axles: [],
+    wheelPositions: [],
+  })
+  expect([session.get('currentjobid'), currentVehicle()?.vehicleId]).toEqual(['50900', '10900'])
+  openAudit(temporary)
+  expect(session.get('parentjobid')).toBe('50900')
+})
 
 test.each<[string, work: () => Promise<unknown>, found: string | null, rows?: unknown[][]]>([
   [

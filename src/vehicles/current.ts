@@ -1,4 +1,5 @@
 import { session } from '@/device/stores'
+import { latestId } from '@/database/presentIds'
 import type { Flag } from '@/database/schema/columns'
 import type { VehicleAxle } from './axleConfig'
 
@@ -28,7 +29,7 @@ type Key = 'vehicledata' | 'chosenVehicleDetails'
 const read = (key: Key) => JSON.parse(session.get(key) ?? 'null') as CurrentVehicle | null
 
 function write(key: Key, vehicle: CurrentVehicle | null) {
-  if (vehicle) session.set(key, JSON.stringify(vehicle))
+  if (vehicle) session.set(key, JSON.stringify({ ...vehicle, vehicleId: latestId(vehicle.vehicleId) }))
   else session.remove(key)
 }
 
