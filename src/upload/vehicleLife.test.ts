@@ -74,6 +74,17 @@ test("a registration that is another vehicle's fleet number is a vehicle of its 
   ])
 })
 
+test('the work stays at a vehicle that was entered by its fleet number, where another one has that as its registration', async () => {
+  await SendNewVehicleDetails({ ...entry, fleetNumber: 'F 7' })
+  const vehicleId = await createVehicle({ ...entry, fleetNumber: 'F41' }, true)
+  await newJob(vehicleId)
+  await upload()
+  const [[jobId]] = (await rows('select id from jobs')) as [[string]]
+  await leave(jobId, true)
+  await upload()
+  expect([await waiting(), String((await LoadJobDetails(jobId)).vehicleId)]).toEqual([[], vehicleId])
+})
+
 test('a vehicle that the server has, whatever capitals it is entered with, comes to the device as the server has it', async () => {
   const known = await GetKorvelVehicleDetailsById(10_001)
   const vehicleId = await createVehicle({ ...entry, vrm: known!.vrm!.toLowerCase(), fleetId: known!.fleetId }, true)

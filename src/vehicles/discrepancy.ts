@@ -42,7 +42,7 @@ async function runCheck(check: Check, work: () => Promise<Outcome | null>, agree
  */
 export async function VehicleDiscrepancyCheck_PauseOrComplete(
   jobId: string,
-  { jobTypeId, vehicleVRM, fleetId }: ServerJobRecord,
+  { jobTypeId, vehicleId, vehicleVRM, fleetId }: ServerJobRecord,
 ) {
   const check = checkAt('VehicleDiscrepancyCheck_PauseOrComplete')
   await runCheck(
@@ -57,6 +57,8 @@ export async function VehicleDiscrepancyCheck_PauseOrComplete(
           vehicle: await GetVehicleDetailsById(job.vehicleid ?? '', tx),
           difference: mismatchOf(job.vehiclevrm),
           async follow(record) {
+            // Both have the job at the same vehicle: another one of that name is not meant.
+            if (vehicleId > 0 && Number(job.vehicleid) === vehicleId && record.vehicleId !== vehicleId) return
             await UpdateJobVehicleIdAndVrm(job, record, tx)
             await UpdateQueue_JobsTable(jobId, String(record.vehicleId), tx)
           },
