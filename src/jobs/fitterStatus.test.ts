@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
-import { CacheNewStatusUpdate, DeleteQueuedFitterStatusUpdate, GetTabletStatusUpdatesByJobId } from './fitterStatus'
+import { CacheNewStatusUpdate, DeleteQueuedFitterStatusUpdate } from './fitterStatus'
+import { GetTabletStatusUpdatesByJobId } from './uncalled'
 
 test('each report is a record of its own with a queue item; the start clears those that were sent', async () => {
   await rows(`insert into uploadqueue (id, type, jobid, itemid) values (40, 'status', '7', 2)`)

@@ -1,7 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { database, transaction, type Queries } from '@/database/connection'
-import { failure, message, statement, timedFailure } from '@/database/log'
-import { all, one, run } from '@/database/query'
+import { failure, message, statement } from '@/database/log'
+import { one, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
 
@@ -45,13 +45,6 @@ export const CacheNewStatusUpdate = (
     })
     await AddQueueItem({ type: 'fitterStatus', jobId, itemId: stored!.id }, tx)
   }, on)
-
-/** Gives all reports, also those that were sent. */
-export const GetTabletStatusUpdatesByJobId = (jobId: string, on: Queries = database) =>
-  all(
-    on.selectFrom('cache_statusupdates').selectAll().where('jobId', '=', jobId),
-    timedFailure('GetTabletStatusUpdatesByJobId', `Failed to get status updates for job ${jobId}`),
-  )
 
 /** Deletes the reports once the job is started. Those that still wait for upload stay. */
 export const DeleteQueuedFitterStatusUpdate = (jobId: string, on: Queries = database) =>

@@ -17,10 +17,11 @@ import { GetCountOfWorkItems_ForJobId } from './counts'
 import { openAudit, openJob } from './currentJob'
 import { DeleteJob_ForJobId, DeleteJobByJobId, GetJobToDelete } from './deletion'
 import * as ids from './ids'
-import { GetCurrentJobStatus_ForJobId, GetJobDetails_ForListOfJobIds } from './lookups'
+import { GetCurrentJobStatus_ForJobId } from './lookups'
 import { AddOrUpdateJobPhoto } from './photos'
 import { SetWheelRemovedOnJob_ForJobId } from './rollUps'
 import { SaveJobDetailsLocally, SaveJobPhotosLocally } from './saveLocally'
+import { GetJobDetails_ForListOfJobIds, UpdateParentJobId_All } from './uncalled'
 import { UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
 import { GetWorkitemsByJobId } from './workItems'
 
@@ -147,7 +148,7 @@ const refusals: [change: string, replace: () => Promise<unknown>, first?: string
   ['update on jobs', replaceJob],
   ['update on cache_vehicledata', replaceVehicle],
   ['delete on cache_vehicledata', replaceVehicle, `insert into cache_vehicledata (id) values ('10900')`],
-  ['update on pending_newjobs', () => ids.UpdateParentJobId_All('50100', temporary)],
+  ['update on pending_newjobs', () => UpdateParentJobId_All('50100', temporary)],
   ['update on queue_jobs', () => ids.UpdateCompanyJobId_ForJobId(12, temporary)],
 ]
 for (const table of tablesWith('jobid'))
@@ -341,7 +342,7 @@ test('jobs of every type come whole from the server, go whole to other ids, and 
   )
   for (const id of paused) {
     await ids.UpdateJobWithNewJobId_All(`9${id}`, String(id))
-    await ids.UpdateParentJobId_All(`9${id}`, String(id))
+    await UpdateParentJobId_All(`9${id}`, String(id))
     await ids.UpdateCompanyJobId_ForJobId(id, `9${id}`)
   }
   expect(await contents()).toEqual(

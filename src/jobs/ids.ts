@@ -24,7 +24,6 @@ const notQueued = {
   ...failure('UpdateInUploadQueue', 'Failed to update temp. job Ids in upload queue', 202),
   details: message,
 }
-const notParent = (told: string) => failure('UpdateParentJobId_All', `Failed to update job Id in ${told}`, 202)
 const notVehicle = failure('UpdateVehicleId_All', 'Failed to update vehicle id in local database', 202)
 
 const released = sql`, holdinqueue = 'false'`
@@ -47,11 +46,6 @@ const jobPlaces: Place[] = [
   ['queue_photos', 'jobid', notQueued],
   ['queue_cancellations', 'jobid', notQueued],
   ['uploadqueue', 'jobid', notQueued, released],
-]
-
-const parentPlaces: Place[] = [
-  ['jobs', 'parentjobid', notParent('jobs cache')],
-  ['pending_newjobs', 'parentjobid', notParent('pending jobs')],
 ]
 
 /** All columns with a vehicle's id, except in the vehicle's own row. */
@@ -98,13 +92,6 @@ export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on
       renameAdded('jobid', oldJobId, newJobId)
     })
   }, on)
-
-/**
- * Replaces the id of an audit in its inspections. The old id is not remembered, since the audit looks for inspections
- * that still have it.
- */
-export const UpdateParentJobId_All = (newParentJobId: string, oldParentId: string, on: Queries = database) =>
-  transaction(tx => replaceId(parentPlaces, oldParentId, newParentJobId, tx), on)
 
 export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: string, on: Queries = database) =>
   transaction(async tx => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import * as lookups from './lookups'
+import { GetJobDetails_ForListOfJobIds, GetJobFleetId } from './uncalled'
 
 test('jobs by status and type; what is rejected and not yet told comes twice', async () => {
   await rows(`insert into jobs (id, status, jobtypeid) values
@@ -10,7 +11,7 @@ test('jobs by status and type; what is rejected and not yet told comes twice', a
   expect(await lookups.GetNonAuditJobIds_ByStatusAndType([9, 11])).toEqual(['1', 'done'])
   expect(await lookups.GetListOfCancelledAndRejectedJobs()).toEqual(['no', 'no', 'off'])
   expect(await lookups.GetListOfUnsyncedCompletedJobs()).toEqual(['done'])
-  expect((await lookups.GetJobDetails_ForListOfJobIds(['1', '1', '4'])).map(({ id }) => id)).toEqual(['1', '4'])
+  expect((await GetJobDetails_ForListOfJobIds(['1', '1', '4'])).map(({ id }) => id)).toEqual(['1', '4'])
 })
 
 test('a job by its id, its old id, or none', async () => {
@@ -20,7 +21,7 @@ test('a job by its id, its old id, or none', async () => {
     await lookups.CheckIfJobExists(id),
     await lookups.GetCurrentJobStatus_ForJobId(id),
     await lookups.GetJobTypeByJobId(id),
-    (await lookups.GetJobFleetId(id))?.fleetid,
+    (await GetJobFleetId(id))?.fleetid,
     (await lookups.GetTabletJobById(id))?.id,
     (await lookups.GetJobByBatchNumber(id)).length,
     (await lookups.GetPendingJob(id))?.id,

@@ -1,19 +1,13 @@
 import { database, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
-import { failure, timedFailure } from '@/database/log'
-import { all, allDecoded, one, oneDecoded } from '@/database/query'
+import { failure } from '@/database/log'
+import { all, one, oneDecoded } from '@/database/query'
 import { isServerId, isSet } from '@/database/text'
 
 const jobs = (on: Queries) => on.selectFrom('jobs')
 const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
 
 const idsOf = async (rows: Promise<{ id: string | null }[]>) => (await rows).map(({ id }) => String(id))
-
-export const GetJobDetails_ForListOfJobIds = (jobIds: readonly string[], on: Queries = database) =>
-  allDecoded(
-    jobs(on).selectAll().where('id', 'in', jobIds),
-    failure('GetJobDetails_ForListOfJobIds', 'Failed to read job details for list of Job Ids', 203),
-  )
 
 /**
  * Gives -1 where the device does not have the job. A job made here has null until it is paused, completed or cancelled.
@@ -34,9 +28,6 @@ export const CheckIfJobExists = async (jobId: string, on: Queries = database): P
 
 export const GetTabletJobById = (jobId: string, on: Queries = database) =>
   oneDecoded(job(jobId, on).selectAll(), failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205))
-
-export const GetJobFleetId = (jobId: string, on: Queries = database) =>
-  one(job(jobId, on).select('fleetid'), timedFailure('GetJobFleetId', `Failed to get Fleet Id for job ${jobId}.`))
 
 export async function GetJobTypeByJobId(jobId: string, on: Queries = database): Promise<number | null> {
   const held = await one(

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import * as photos from './photos'
+import { GetVehicleBeforePhotoDetailsByJob } from './uncalled'
 
 const stored = (columns: string) => rows(`select ${columns} from photos order by id`)
 const idOf = (photo: { id: number | null } | null) => photo?.id ?? null
@@ -55,7 +56,7 @@ test('photos are found by what they show, where and from which source', async ()
   await kinds()
   expect(idOf(await photos.GetMileagePhotoDetailsByJob('7'))).toBe(1)
   expect(idOf(await photos.GetRegPhotoDetailsByJob('7'))).toBe(3)
-  expect(idOf(await photos.GetVehicleBeforePhotoDetailsByJob('7'))).toBe(4)
+  expect(idOf(await GetVehicleBeforePhotoDetailsByJob('7'))).toBe(4)
   expect(await photos.GetVehicleAfterPhotoDetailsByJob('7')).toBeNull()
   expect(idsOf(await photos.GetQuickInspectPhotos_ByJobId('7'))).toEqual([5])
   expect(idOf(await photos.GetCameraPhotoDetailsByJobAndWheelPosition('7', 'A1'))).toBe(7)

@@ -108,8 +108,6 @@ export const GetMileagePhotoDetailsByJob = (jobId: string, on: Queries = databas
   firstOfType(jobId, 'Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos', on)
 export const GetRegPhotoDetailsByJob = (jobId: string, on: Queries = database) =>
   firstOfType(jobId, 'VehicleReg', 'GetRegPhotoDetailsByJob', 'Reg/Fleet Number photo', on)
-export const GetVehicleBeforePhotoDetailsByJob = (jobId: string, on: Queries = database) =>
-  firstOfType(jobId, 'VehicleBefore', 'GetVehicleBeforePhotoDetailsByJob', 'vehicle photo', on)
 
 export const GetVehicleAfterPhotoDetailsByJob = async (jobId: string, on: Queries = database) =>
   orNull(

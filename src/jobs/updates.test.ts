@@ -3,6 +3,7 @@ import { rows } from '~test/database'
 import { liveStock } from '~test/fitter'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
+import { CheckJobIndividualInspection } from './uncalled'
 import * as updates from './updates'
 
 const job = async (columns: string) => (await rows(`select ${columns} from jobs where id = '7'`))[0]
@@ -63,8 +64,8 @@ test('a job that was sent is sent, a pause that was sent stays a pause', async (
 test('an individual inspection is told by its flag; a job that is not held is none', async () => {
   await rows(`insert into jobs (id, isIndividualAudit) values ('7', 'true'), ('8', 'false')`)
   expect([
-    await updates.CheckJobIndividualInspection('7'),
-    await updates.CheckJobIndividualInspection('8'),
-    await updates.CheckJobIndividualInspection('9'),
+    await CheckJobIndividualInspection('7'),
+    await CheckJobIndividualInspection('8'),
+    await CheckJobIndividualInspection('9'),
   ]).toEqual([true, false, false])
 })

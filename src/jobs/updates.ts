@@ -144,11 +144,3 @@ export const UpdateLocalJobDetails_PostSend = (
     failure('UpdateLocalJobDetails_PostSend', 'Failed to update job details', 202),
     on,
   )
-
-export async function CheckJobIndividualInspection(jobId: string, on: Queries = database): Promise<boolean> {
-  const job = await one(
-    on.selectFrom('jobs').select('isIndividualAudit').where('id', '=', jobId),
-    timedFailure('CheckJobIndividualInspection', `Failed to get isIndividualAudit for job ${jobId}.`),
-  )
-  return job?.isIndividualAudit === 'true'
-}

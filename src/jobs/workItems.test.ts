@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
+import { GetJobWorkitemsByWheelPosition, GetWorkItemWheelPosition } from './uncalled'
 import * as work from './workItems'
 
 test('work moves by item, by parent and by wheel of one job', async () => {
@@ -18,13 +19,13 @@ test('the work of a job, by what is asked', async () => {
     (4, null, '7', 'true', 4, 'B2', 'false'), (5, 902, '8', 'true', 1, 'A1', null)`)
   const ids = (items: { id: number | null }[]) => items.map(({ id }) => id)
   expect(ids(await work.GetFitWorkItemsForJob('7'))).toEqual([1, 3])
-  expect(ids(await work.GetJobWorkitemsByWheelPosition('7', 'A1'))).toEqual([1, 2])
+  expect(ids(await GetJobWorkitemsByWheelPosition('7', 'A1'))).toEqual([1, 2])
   expect(ids(await work.GetTyreReportDetailsByPositionsAndJob(['A1', 'B2', 'B2'], '7'))).toEqual([1, 4])
   expect(await work.GetAll30MinRetorqueTimestampsByJob('7')).toHaveLength(3)
   expect([
     await work.GetWorkitemsByJobId('9'),
-    await work.GetWorkItemWheelPosition(9),
-    await work.GetWorkItemWheelPosition(3),
+    await GetWorkItemWheelPosition(9),
+    await GetWorkItemWheelPosition(3),
   ]).toEqual([null, null, 'B1'])
   expect([
     await work.GetWorkItemId_ForApiId(902),

@@ -47,28 +47,11 @@ export const GetWorkitemsByJobId = async (jobId: string, on: Queries = database)
     ),
   )
 
-export const GetJobWorkitemsByWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
-  all(
-    workOf(jobId, on).selectAll().where('wheelposition', '=', wheelPosition),
-    timedFailure(
-      'GetJobWorkitemsByWheelPosition',
-      `Failed to get workitems for job ${jobId} against position ${wheelPosition}`,
-    ),
-  )
-
 export const GetAll30MinRetorqueTimestampsByJob = (jobId: string, on: Queries = database) =>
   all(
     workOf(jobId, on).select(['ReTorqueTime', 'wheelposition']).where('isparent', '=', 'true'),
     timedFailure('GetAll30MinRetorqueTimestampsByJob', `Failed to get retorque timestamps for job ${jobId}`),
   )
-
-export async function GetWorkItemWheelPosition(id: number, on: Queries = database): Promise<string | null> {
-  const item = await one(
-    on.selectFrom('workitems').select('wheelposition').where('id', '=', id),
-    timedFailure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem'),
-  )
-  return item?.wheelposition ?? null
-}
 
 export const GetTyreReportDetailsByPositionsAndJob = (
   wheelPositions: readonly string[],

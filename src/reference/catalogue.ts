@@ -98,12 +98,6 @@ export const GetBrandByBrandId = (brandId: Id, on: Queries = database) =>
     timedFailure('GetBrandByBrandId', 'Failed to get brand data'),
   )
 
-export const GetSizeBySizeId = (sizeId: Id, on: Queries = database) =>
-  oneDecoded(
-    on.selectFrom('cache_tyresizedata').select(['id', 'size']).where('id', '=', wholeNumber(sizeId)),
-    timedFailure('GetSizeBySizeId', 'Failed to get size data'),
-  )
-
 export const GetPatternByPatternId = (patternId: Id, on: Queries = database) =>
   oneDecoded(
     on.selectFrom('cache_tyrepatterndata').select('pattern_combined').where('id', '=', wholeNumber(patternId)),

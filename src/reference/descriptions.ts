@@ -2,7 +2,7 @@ import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
-import { allDecoded, one, oneDecoded } from '@/database/query'
+import { allDecoded, oneDecoded } from '@/database/query'
 import { id, rowsInPlace, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, encodeText, orEmpty, wholeNumber, type Id } from '@/database/text'
@@ -105,29 +105,6 @@ export async function GetWorkItemTypes(on: Queries = database) {
     failure('GetWorkItemTypes', 'Failed to read work item types', 203),
   )
   return new Map(types.map(type => [type.id, type]))
-}
-
-export async function GetWorkItemTypeDescription_ForWorkItemTypeID(
-  workItemType: Id,
-  on: Queries = database,
-): Promise<string> {
-  const row = await oneDecoded(
-    on.selectFrom('cache_workitemtypes').select('description').where('id', '=', wholeNumber(workItemType)),
-    failure('GetWorkItemTypeDescription_ForWorkItemTypeID', 'Failed to retrive work item type description', 203),
-  )
-  return row ? (row.description ?? '') : 'Not Found'
-}
-
-/** Gives a `WorkClass`, or -1 for an unknown type. */
-export async function GetWorkItemTypeClassification_ForWorkItemTypeID(
-  workItemType: Id,
-  on: Queries = database,
-): Promise<number> {
-  const row = await one(
-    on.selectFrom('cache_workitemtypes').select('classificationid').where('id', '=', wholeNumber(workItemType)),
-    failure('GetWorkItemTypeClassification_ForWorkItemTypeID', 'Failed to read work item classification type', 203),
-  )
-  return row?.classificationid ?? -1
 }
 
 export async function GetRemovalReasonDescription_ForReasonId(reasonId: Id, on: Queries = database): Promise<string> {

@@ -1,9 +1,9 @@
 import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
-import { allDecoded, oneDecoded } from '@/database/query'
+import { allDecoded } from '@/database/query'
 import { asSent, id, rowsOf, storeRows } from '@/database/rows'
-import { orEmpty, wholeNumber, type Id } from '@/database/text'
+import { orEmpty } from '@/database/text'
 import { CacheDataPull_JobTypes } from '@/server/pulls'
 import { chosenSuffix, type Suffix } from './descriptions'
 
@@ -47,28 +47,16 @@ export async function CacheJobTypes() {
   )
 }
 
-const jobTypes = (on: Queries) => on.selectFrom('cache_jobtypes').selectAll().orderBy('id')
-
 /** Falls back to the server's name where the language has none. */
-const nameOf = (type: { [Column in `description${Suffix}`]: string | null }, suffix: Suffix) =>
+export const nameOf = (type: { [Column in `description${Suffix}`]: string | null }, suffix: Suffix) =>
   orEmpty(type[`description${suffix}`]) || orEmpty(type.description)
 
 /** Gives the names of all job types by their ids. */
 export async function GetJobTypeDisplayName_All(on: Queries = database): Promise<Map<number, string>> {
   const types = await allDecoded(
-    jobTypes(on),
+    on.selectFrom('cache_jobtypes').selectAll().orderBy('id'),
     failure('GetJobTypeDisplayName_All', 'Failed to get all job type descriptons', 203),
   )
   const suffix = await chosenSuffix(on)
   return new Map(types.map(type => [type.id, nameOf(type, suffix)]))
-}
-
-export async function GetJobTypeDisplayName_ForJobTypeId(jobTypeId: Id, on: Queries = database): Promise<string> {
-  const number = wholeNumber(jobTypeId)
-  if (number === null) return 'Unknown'
-  const type = await oneDecoded(
-    jobTypes(on).where('id', '=', number),
-    failure('GetJobTypeDisplayName_ForJobTypeId', 'Failed to retrive job type description', 203),
-  )
-  return type ? nameOf(type, await chosenSuffix(on)) : 'Unknown'
 }

@@ -7,17 +7,17 @@ import { DeleteAllFromCacheTable_ForTableName } from '@/database/rows'
 import { UpdateTabletSetting } from '@/database/settings'
 import { CheckSizeExistsForBrand, GetPatternByPatternId, GetTyreBrandName_ForBrandId } from './catalogue'
 import { GetRejectionReasonAllowCommentsFlagById, GetTabletRejectionReasons, GetWorkPriorityById } from './choices'
-import {
-  GetRemovalReasonDescription_ForReasonId,
-  GetTyreRemovalReasonId_ForDescription,
-  GetWorkItemTypeClassification_ForWorkItemTypeID,
-  GetWorkItemTypeDescription_ForWorkItemTypeID,
-} from './descriptions'
-import { GetJobTypeDisplayName_All, GetJobTypeDisplayName_ForJobTypeId } from './jobTypes'
+import { GetRemovalReasonDescription_ForReasonId, GetTyreRemovalReasonId_ForDescription } from './descriptions'
+import { GetJobTypeDisplayName_All } from './jobTypes'
 import * as fleets from './fleets'
 import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId } from './policies'
 import * as products from './products'
 import * as risk from './riskAssessment'
+import {
+  GetJobTypeDisplayName_ForJobTypeId,
+  GetWorkItemTypeClassification_ForWorkItemTypeID,
+  GetWorkItemTypeDescription_ForWorkItemTypeID,
+} from './uncalled'
 import { SortVehicleQuestionsDescending } from './vehicleCheck'
 import { GetFullVehicleTypeSettings, GetStatusUpdateReasons_Eta } from './vehicleTypes'
 

@@ -39,7 +39,7 @@ const columns = [
   'CompanyId',
 ] as const
 
-async function storePolicies(policies: readonly Policy[], location: string, description: string) {
+export async function storePolicies(policies: readonly Policy[], location: string, description: string) {
   const rows = rowsOf(
     policies,
     policy => [
@@ -67,19 +67,9 @@ async function storePolicies(policies: readonly Policy[], location: string, desc
 
 export const UpdatePolicyDetails = (policies: readonly Policy[]) =>
   storePolicies(policies, 'UpdatePolicyDetails', 'Failed to update policy data')
-export const InitialCachePolicyDetails = (policies: readonly Policy[]) =>
-  storePolicies(policies, 'InitialCachePolicyDetails', 'Failed to cache policy details')
 
 export const DeletePolicies = (policyIds: readonly number[]) =>
   deleteRows('cache_policydetails', 'PolicyId', policyIds, timedFailure('DeletePolicies', 'Failed to delete policies'))
-
-export const DeleteRemovedPolicyDetails = (policies: readonly Pick<Policy, 'PolicyId'>[]) =>
-  deleteRows(
-    'cache_policydetails',
-    'PolicyId',
-    policies.map(({ PolicyId }) => PolicyId),
-    failure('DeleteRemovedPolicyDetails', 'Failed to delete old policy details', 205),
-  )
 
 export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[], on: Queries = database) {
   const location = 'UpdatePolicyFleetLinks'

@@ -79,9 +79,6 @@ const childrenOf = (parents: readonly (number | null)[], on: Queries) =>
     failure('GetRiskAssessmentChildQuestionsByParentId', 'Failed to get risk assessment questions', 201),
   )
 
-export const GetRiskAssessmentChildQuestionsByParentId = (questionId: number, on: Queries = database) =>
-  childrenOf([questionId], on)
-
 /** Adds to each question those that follow when it is answered with yes. */
 export async function PopulateRiskAssessmentChildQuestions<Parent extends { questionId: number | null }>(
   parents: readonly Parent[],

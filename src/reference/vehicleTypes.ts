@@ -55,7 +55,7 @@ export const StoreStatusUpdateReasons = wholeWriter({
 })
 
 /** Gives the operation that reads the reasons for one of the fitter's reports, or null. */
-const reasonReader =
+export const reasonReader =
   (statusTypeId: number, location: string, told: string) =>
   async (on: Queries = database) =>
     orNull(
@@ -69,16 +69,6 @@ export const GetStatusUpdateReasons_Eta = reasonReader(
   JobStatus.EtaToSite,
   'GetStatusUpdateReasons_Eta',
   'ETA status update',
-)
-export const GetStatusUpdateReasons_ArrivedAtSite = reasonReader(
-  JobStatus.ArrivedOnSite,
-  'GetStatusUpdateReasons_ArrivedAtSite',
-  'Arrived At Site status',
-)
-export const GetStatusUpdateReasons_EstCompletion = reasonReader(
-  JobStatus.EstimatedCompletion,
-  'GetStatusUpdateReasons_EstCompletion',
-  'Estimated Completion status update',
 )
 
 export const GetAllVehicleTypes = (on: Queries = database) =>

@@ -1,6 +1,5 @@
 import type { CompanySettings } from './companySettings'
 import { endpoint, recordOf } from './endpoint'
-import { CallFailed } from './failures'
 
 /** Gives the session's token. A refusal rejects with its status and text, and does not open the sign-in screen anew. */
 export const AuthenticateLogin = endpoint<
@@ -30,34 +29,6 @@ export const GetCompanySettings = endpoint<CompanySettings>(
     take: recordOf<CompanySettings>,
   },
 )
-
-const updatePassword = endpoint<
-  unknown,
-  [token: string, oldPassword: string, newPassword: string, newPasswordConfirmation: string]
->('/TabletAPI/UpdateUserPassword', ['apicommon', 'UpdateUserPasword'], {
-  form: 'form',
-  token: null,
-  answer: 'marked',
-  fields: (token, oldPassword, newPassword, newPasswordConfirmation) => ({
-    token,
-    oldPassword,
-    newPassword,
-    newPasswordConfirmation,
-  }),
-})
-
-/** The message is the server's reason, for the person to read. */
-export class PasswordRefused extends Error {}
-
-const refusalOf = ({ status, said }: CallFailed) => `Error: ${status}. ${said.ExceptionMessage ?? said.Message ?? ''}`
-
-export async function UpdateUserPasword(...values: Parameters<typeof updatePassword>) {
-  try {
-    return await updatePassword(...values)
-  } catch (error) {
-    throw error instanceof CallFailed ? new PasswordRefused(refusalOf(error)) : error
-  }
-}
 
 /** Tells the server that the user is online. */
 export const SignalKorvel = endpoint<unknown>('/TabletAPI/SignalHeartbeat', null)

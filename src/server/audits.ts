@@ -1,7 +1,6 @@
 import { JobStatus, JobType } from '@/database/kinds'
 import { endpoint, listOf } from './endpoint'
-import { linkToParent, newJobFields, type NewJob, type NewJobReply, type ServerJobRecord } from './jobs'
-import type { Field } from './transport'
+import type { ServerJobRecord } from './jobs'
 
 /** All of the job but its work items. */
 export interface FleetAuditJobRecord extends ServerJobRecord {
@@ -12,15 +11,6 @@ export interface Audits {
   parents: FleetAuditJobRecord[]
   all: FleetAuditJobRecord[]
 }
-
-const initiate = endpoint<NewJobReply | 0, [job: NewJob, locationId: Field]>(
-  '/TabletAPI/InitiateTabletFleetAudit',
-  ['fleetauditmain', 'InitiateTabletFleetAudit'],
-  { fields: (job, locationId) => newJobFields(job, { InspectionLocationId: locationId }) },
-)
-
-export const InitiateTabletFleetAudit = async (job: NewJob, locationId: Field) =>
-  linkToParent(await initiate(job, locationId), job)
 
 const audits = <Answer>(location: string, take: (jobs: FleetAuditJobRecord[]) => Answer) =>
   endpoint<Answer>('/TabletAPI/GetAllFleetAuditJobs_ForFitter', ['apicommon', location], {

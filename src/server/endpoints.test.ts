@@ -3,13 +3,8 @@ import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { progress } from '@/database/progress'
 import { device, session } from '@/device/stores'
-import { AuthenticateLogin, LogOutKorvelUser, PasswordRefused, UpdateUserPasword } from './account'
-import {
-  GetAllFleetAudits,
-  GetAllFleetAuditsToDo,
-  GetKorvelPausedFleetAuditJobs,
-  InitiateTabletFleetAudit,
-} from './audits'
+import { AuthenticateLogin, LogOutKorvelUser } from './account'
+import { GetAllFleetAudits, GetAllFleetAuditsToDo, GetKorvelPausedFleetAuditJobs } from './audits'
 import { CallFailed, NoList } from './failures'
 import {
   CheckJobAllocation,
@@ -23,6 +18,13 @@ import {
 import { SendNewVehicleDetails } from './newVehicles'
 import * as pulls from './pulls'
 import { BatchStatusUpdate_RecievedByTablet, PushStatusUpdate } from './statusUpdates'
+import {
+  GetKorvelVehicleIdByReg,
+  InitiateTabletFleetAudit,
+  PasswordRefused,
+  UpdateKorvelStock,
+  UpdateUserPasword,
+} from './uncalled'
 import { CacheChunkDataPull_Vehicles, CheckIfVehicleExists_ByRegOrFleetNumber, FixVehicleOnKorvel } from './vehicles'
 
 beforeEach(() => useBackOffice())
@@ -52,9 +54,14 @@ test('a refused password says why', async () => {
   await UpdateUserPasword(token, 'tyres', 'a', 'a')
 })
 
+test('the id of a registration, 0 where the server does not know it', async () => {
+  await answers('/KorvelAPI/GetVehicleDetails_ForVRM', { vehicleId: 12 }, { vehicleId: 0 })
+  expect([await GetKorvelVehicleIdByReg('AB12 CDE'), await GetKorvelVehicleIdByReg('NONE')]).toEqual([12, 0])
+})
+
 const dated = new Set(['syncDate', 'lastUpdateDateTime', 'policyCreatedOrLastUpdateDateTime'])
 
-test.each(Object.entries(pulls))('%s is answered', async (name, pull) => {
+test.each(Object.entries({ ...pulls, UpdateKorvelStock }))('%s is answered', async (name, pull) => {
   const answer = await (pull as (date: number, last: number) => Promise<unknown>)(0, 0)
   const { query } = (await asked())[0]!
   const date = Object.entries(query).find(([parameter]) => dated.has(parameter))

@@ -1,7 +1,7 @@
 import { session } from '@/device/stores'
 import { wholeNumber } from '@/database/text'
 import { chunkOf, endpoint, listOf, numberOf, recordOf, wholeListOf } from './endpoint'
-import { callServer, type Call } from './transport'
+import { type Call } from './transport'
 
 // The records as the server sends them
 export interface TyreBrand {
@@ -375,10 +375,3 @@ export const GetCountOfPolicyFleetLinksToDelete = countSince(
   'lastUpdateDateTime',
   marked,
 )
-
-export const UpdateKorvelStock = (stockLevels: unknown) =>
-  callServer<unknown>(
-    { path: '/TabletAPI/UpdateCompanyStockLevel_ByUserId', form: 'address', body: stockLevels },
-    'apicommon',
-    'UpdateKorvelStock',
-  )

@@ -65,12 +65,6 @@ export const pullFleet = endpoint<ServerFleetRecord | null, [fleetId: number]>(
   { fields: fleetId => ({ fleetId }) },
 )
 
-export const GetKorvelVehicleIdByReg = endpoint<number, [vrm: string]>(
-  '/KorvelAPI/GetVehicleDetails_ForVRM',
-  ['apicommon', 'GetKorvelVehicleIdByReg'],
-  { fields: vrm => ({ vrm }), take: ({ vehicleId }: KorvelVehicleRecord) => vehicleId },
-)
-
 export const GetKorvelVehicleByRegOrFleetNumber = endpoint<
   KorvelVehicleRecord | null,
   [regOrFleetNumber: string, vehicleId: Field, matchOnFleetNumber: boolean, fleetId: Field]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
-import { GetUploadQueueItemsByType } from '@/upload/queue'
+import { GetUploadQueueItemsByType } from '@/upload/uncalled'
 import { InsertLiveStockTransaction, InsertLiveStockTransactions } from './transactions'
 import { ProcessLiveStockTransactionCancellation } from './uncalled'
 

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { UpdateCache_GetLastUpdatedDate } from '@/database/dating'
-import { AddQueueItem, GetUploadQueueItemsByType, UploadQueue_ReleaseAllItems } from './queue'
+import { AddQueueItem, UploadQueue_ReleaseAllItems } from './queue'
+import { GetUploadQueueItemsByType } from './uncalled'
 
 test('all that is held is released, or nothing', async () => {
   const tables = ['uploadqueue', 'pending_newjobs', 'pending_newvehicles']

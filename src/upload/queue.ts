@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { transaction, database, type Queries } from '@/database/connection'
-import { failure, message, timedFailure } from '@/database/log'
-import { all, run } from '@/database/query'
+import { failure, message } from '@/database/log'
+import { run } from '@/database/query'
 import { UpdateTabletSyncedStatus } from '@/database/settings'
 
 export type QueueItemType =
@@ -68,16 +68,3 @@ export const UploadQueue_ReleaseAllItems = (on: Queries = database) =>
       })
     }
   }, on)
-
-/** What is not held, the oldest first. */
-export const GetUploadQueueItemsByType = (type: QueueItemType, on: Queries = database) =>
-  all(
-    on
-      .selectFrom('uploadqueue')
-      .selectAll()
-      .where('type', '=', type)
-      .where('holdinqueue', '=', 'false')
-      .orderBy('createddate')
-      .orderBy('id'),
-    timedFailure('GetUploadQueueItemsByType', `Failed to get uploadqueue items by type ${type}`),
-  )

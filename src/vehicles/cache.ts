@@ -5,9 +5,9 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { CreateIndex_VehicleVRM } from '@/database/indexes'
 import { JobStatus, JobType } from '@/database/kinds'
-import { failure, logInfo, Reported, reported, timedFailure } from '@/database/log'
+import { failure, logInfo, Reported, reported } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all, allDecoded, oneDecoded } from '@/database/query'
+import { all, oneDecoded } from '@/database/query'
 import { id, latest, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
@@ -235,9 +235,3 @@ export async function GetVehicleDetailsById(
   }
   return vehicle
 }
-
-export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
-  allDecoded(
-    on.selectFrom('cache_vehicledata').selectAll().where('locationid', '=', wholeNumber(locationId)),
-    timedFailure('GetVehiclesByLocationId', 'Failed to get vehicles'),
-  )

@@ -2,8 +2,8 @@ import { sql } from 'kysely'
 import { session } from '@/device/stores'
 import { database } from '@/database/connection'
 import { failure } from '@/database/log'
-import { allDecoded, beginsWith, contains, type Choice } from '@/database/query'
-import { wholeNumber, type Id } from '@/database/text'
+import { allDecoded, contains, type Choice } from '@/database/query'
+import { wholeNumber } from '@/database/text'
 
 const shown = 15
 
@@ -26,44 +26,4 @@ export const findFleetsForNewVehicle = (typed: string, screen: string): Promise<
       .where('allowVehicleCreation', '=', 'true')
       .where('companyid', '=', wholeNumber(session.get('usercompanyid'))),
     failure('RefreshDataSource', 'Failed to search for fleet for new vehicle', 203, screen),
-  )
-
-/** The row that stands for "no vehicle" is never offered. */
-const vehicles = (fleetId: Id) =>
-  database
-    .selectFrom('cache_vehicledata')
-    .where('id', '!=', '0')
-    .where(sql`cast(fleetid as integer)`, '=', Number(fleetId))
-    .limit(shown)
-
-export const findRegistrations = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
-  allDecoded(
-    vehicles(fleetId)
-      .select([sql<string>`id`.as('value'), sql<string>`vrm`.as('text')])
-      .where(beginsWith('vrm', typed))
-      .orderBy('vrm'),
-    failure('RefreshDataSource', 'Failed to search for vrm', 203, screen),
-  )
-
-export const findFleetNumbers = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
-  allDecoded(
-    vehicles(fleetId)
-      .select([sql<string>`id`.as('value'), sql<string>`fleetnumber`.as('text')])
-      .where(contains('fleetnumber', typed))
-      .orderBy('fleetnumber'),
-    failure('RefreshDataSource', 'Failed to search for fleet number', 203, screen),
-  )
-
-/** Finds vehicles of all fleets. Each option has the name of the fleet on its second line. */
-export const findAllRegistrations = (typed: string, screen: string): Promise<Choice[]> =>
-  allDecoded(
-    database
-      .selectFrom('cache_vehicledata as vehicle')
-      .innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
-      .select([sql<string>`vehicle.id`.as('value'), sql<string>`vrm || char(10) || '[' || fullname || ']'`.as('text')])
-      .where('vehicle.id', '!=', '0')
-      .where(contains('vrm', typed))
-      .orderBy('vrm')
-      .limit(shown),
-    failure('RefreshDataSource', 'Failed to search for vehicle vrm (just vrm)', 203, screen),
   )

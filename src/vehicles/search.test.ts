@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
-import { GetVehicleByRegOrFleetCode, GetVehicleByRegOrFleetCode_Exact, GetVehiclesForFleetAudit } from './search'
+import { GetVehicleByRegOrFleetCode, GetVehiclesForFleetAudit } from './search'
+import { GetVehicleByRegOrFleetCode_Exact, GetVehiclesByLocationId } from './uncalled'
 
 beforeEach(async () => {
   await rows(`insert into cache_companydata (id, name) values (3, 'Ours'), (4, 'Theirs')`)
@@ -28,6 +29,11 @@ test('in one fleet a name has to be the only one', async () => {
   expect(await rows('select description, details from log')).toEqual([
     ['Multiple results returned for Fleet Number: F1', expect.stringContaining('|   Result Count = 2')],
   ])
+})
+
+test('the vehicles of a location', async () => {
+  await rows(`update cache_vehicledata set locationid = 5 where id in ('7', '8')`)
+  expect(ids(await GetVehiclesByLocationId('5'))).toEqual(['7', '8'])
 })
 
 test('an audit searches all fleets of the company that has its fleet', async () => {
