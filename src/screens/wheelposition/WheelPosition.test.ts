@@ -104,3 +104,19 @@ test('a quick inspection without a tread depth leads to the first', async () => 
   prompts[0]!.answer(undefined as never)
   await soon(() => expect(document.activeElement?.id).toBe('input_treaddepthouter'))
 })
+
+test('each photo, and what is said where it lacks, has a name of its own', async () => {
+  session.set(
+    'KorvelCompanySettings',
+    JSON.stringify({ AdditionalPhotosEnabled: true, AdditionalPhotosMandatory: true }),
+  )
+  await rows(`insert into workitems (jobid, wheelposition, workitemtypeid) values ('7', 'A1', 1)`)
+  await rows(`insert into photos (jobid, position, type, image) values
+    ('7', 'A1', 'TreadDepth', 'data:,1'), ('7', 'A1', 'TreadBefore', 'data:,2'), ('7', 'A1', 'TreadBefore', 'data:,3')`)
+  await openScreen()
+  expect((await found('#all.shown #treaddepth_image_preview')).getAttribute('src')).toBe('data:,1')
+  expect(document.querySelectorAll('#div_treadbefore_previews img')).toHaveLength(1)
+  await press('#button_save')
+  expect((await found('#label_sidewallbefore_nottaken')).textContent).toContain('At Least One Sidewall Image')
+  expect(document.querySelector('#label_treadbefore_nottaken')).toBeNull()
+})
