@@ -10,7 +10,6 @@ import { newTemporaryJobId } from '@/upload/newJobs'
 import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cache'
 import { setCurrentVehicle } from '@/vehicles/current'
 import { vehicleOf } from '@/vehicles/record'
-import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 import { canResume, CheckForChildJobs, vehicleByInspection } from './inspections'
 
 /** The first values of audits and inspections. */
@@ -57,7 +56,7 @@ export async function SetVehicleDetails(
 ) {
   const osvaxleconfig = axleConfig || vehicle.osvaxleconfig
   setCurrentVehicle({
-    ...(await vehicleOf({ ...vehicle, osvaxleconfig }, CalculateWheelPositions)),
+    ...(await vehicleOf({ ...vehicle, osvaxleconfig })),
     osvaxleconfig,
     locationid: isSet(locationid) ? locationid : null,
   })

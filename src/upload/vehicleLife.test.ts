@@ -52,7 +52,7 @@ async function moveOfficeJob(fleetNumber = ''): Promise<{ former: number; entere
   const job = await LoadJobDetails(officeJob)
   await SaveJobDetailsLocally(job)
   const entered = await enterVehicle({ ...entry, fleetNumber })
-  const read = async (id: string | number) => vehicleOf((await GetVehicleDetailsById(id))!, () => [])
+  const read = async (id: string | number) => vehicleOf((await GetVehicleDetailsById(id))!)
   await moveHeldJob(officeJob, await read(entered), await read(job.vehicleId))
   return { former: job.vehicleId, entered }
 }

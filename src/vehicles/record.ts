@@ -1,12 +1,10 @@
-import { axlesOf, type VehicleAxle } from './axleConfig'
+import { axlesOf } from './axleConfig'
 import type { TabletVehicleRecord } from './cache'
 import type { CurrentVehicle } from './current'
+import { CalculateWheelPositions } from './wheelPositions'
 
-/** Makes what the screens of a job know of a vehicle. `positionsOf` gives its wheels in the fitter's order. */
-export async function vehicleOf(
-  row: TabletVehicleRecord,
-  positionsOf: (axles: VehicleAxle[]) => string[] | Promise<string[]>,
-): Promise<CurrentVehicle> {
+/** Makes what the screens of a job know of a vehicle. */
+export async function vehicleOf(row: TabletVehicleRecord): Promise<CurrentVehicle> {
   const axles = axlesOf(row.osvaxleconfig)
   return {
     vehicleId: row.id,
@@ -17,6 +15,6 @@ export async function vehicleOf(
     isTrailer: row.istrailer,
     osvAxleConfig: row.osvaxleconfig,
     axles,
-    wheelPositions: await positionsOf(axles),
+    wheelPositions: await CalculateWheelPositions(axles),
   }
 }

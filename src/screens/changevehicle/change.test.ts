@@ -49,7 +49,7 @@ beforeEach(async () => {
     istrailer: 'false',
     osvaxleconfig: '2S;',
   }
-  setCurrentVehicle(await vehicleOf(row as never, () => []))
+  setCurrentVehicle(await vehicleOf(row as never))
 })
 const hold = () => rows(`insert into jobs (id, vehicleid, vehiclevrm) values (?, 10000, 'OLD 1')`, job)
 

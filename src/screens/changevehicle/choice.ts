@@ -9,7 +9,6 @@ import type { FoundVehicle } from '@/vehicles/contracts'
 import { setChosenVehicle, type CurrentVehicle } from '@/vehicles/current'
 import type { VehicleEntry } from '@/vehicles/entry'
 import { vehicleOf } from '@/vehicles/record'
-import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 
 /** A vehicle as the screen shows it. */
 export interface ShownVehicle {
@@ -27,7 +26,7 @@ type Show = (vehicle: ShownVehicle | null) => void
 /** Makes it the chosen vehicle. Null where the device does not hold it. */
 export async function GetVehicleDataForSelected(vehicleId: string): Promise<CurrentVehicle | null> {
   const row = await GetVehicleDetailsById(vehicleId)
-  const vehicle = row && (await vehicleOf(row, CalculateWheelPositions))
+  const vehicle = row && (await vehicleOf(row))
   if (vehicle) setChosenVehicle(vehicle)
   return vehicle
 }

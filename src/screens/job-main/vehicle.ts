@@ -11,7 +11,7 @@ import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 async function readVehicle(vehicleId: string): Promise<CurrentVehicle | null> {
   try {
     const row = await GetVehicleDetailsById(vehicleId)
-    return row && (await vehicleOf(row, CalculateWheelPositions))
+    return row && (await vehicleOf(row))
   } catch (error) {
     throw told('Failed to read vehicle details!', error)
   }

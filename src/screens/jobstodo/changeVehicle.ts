@@ -8,7 +8,6 @@ import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { setCurrentVehicle } from '@/vehicles/current'
 import { ZeroVehicleIdCheck } from '@/vehicles/placeholder'
 import { vehicleOf } from '@/vehicles/record'
-import { CalculateWheelPositions } from '@/vehicles/wheelPositions'
 
 /** The server's word counts while it can be asked, also for a job that the device does not hold. */
 async function findVehicle(jobId: string) {
@@ -34,7 +33,7 @@ export async function prepareVehicleChange(jobId: string): Promise<boolean> {
     })
     return false
   }
-  setCurrentVehicle(await vehicleOf(row, CalculateWheelPositions))
+  setCurrentVehicle(await vehicleOf(row))
   session.set('currentjobid', jobId)
   session.set('previousPage', 'jobstodo')
   return true
