@@ -129,7 +129,7 @@ test('fields take what was stored, each in its own way', async () => {
 
 test('the removed tyre, goods and services come with the work', async () => {
   await store({ id: 1 })
-  expect(await load()).toMatchObject({ removed: null, goods: [], services: [], is30MinRetorque: null })
+  expect(await load()).toMatchObject({ removed: null, goods: [], services: [] })
   for (const type of [23, 6, 12]) await store({ parentworkitemid: 1, isparent: 'false', workitemtypeid: type })
   await store({
     parentworkitemid: 1,
@@ -141,7 +141,7 @@ test('the removed tyre, goods and services come with the work', async () => {
     DamageReason: 8,
   })
   const { removed, ...work } = await load()
-  expect(work).toMatchObject({ goods: [23], services: [6, 12], is30MinRetorque: true })
+  expect(work).toMatchObject({ goods: [23], services: [6, 12] })
   expect(removed).toMatchObject({
     otcRef: 90,
     isObsolete: true,

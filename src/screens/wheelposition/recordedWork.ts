@@ -134,6 +134,5 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
     goods: typesOf(WorkClass.Goods),
     /** With the retorque, which has a switch of its own. */
     services: typesOf(WorkClass.Services),
-    is30MinRetorque: typesOf(WorkClass.Services).includes(WorkItemType.Retorque) || null,
   }
 }
