@@ -58,7 +58,7 @@ export async function downloadFleetAndVehicle(
     if (!isServerId(vehicleId)) return null
     if (isOlderCopyFine && (await GetVehicleDetailsById(vehicleId))) return null
     missing = 'noVehicle'
-    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId, false)
+    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
     return null
   } catch (error) {
     if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error

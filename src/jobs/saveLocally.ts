@@ -202,7 +202,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
 /** Fetches the job's vehicle. Where that fails, an older copy on the device is good enough. */
 async function holdVehicle(vehicleId: number) {
   try {
-    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId, false)
+    await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
   } catch (error) {
     if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error
     if (await GetVehicleDetailsById(vehicleId)) return

@@ -1,5 +1,4 @@
 import type { Updateable } from 'kysely'
-import { alert } from '@/device/prompts'
 import { transaction, type Queries } from '@/database/connection'
 import { failure, Reported, type Failure } from '@/database/log'
 import { run } from '@/database/query'
@@ -67,15 +66,12 @@ export async function storeVehicleWithAxles(id: string, record: KorvelVehicleRec
 }
 
 /**
- * Fetches a vehicle with its axles, and its fleet if the device lacks that. `isTold` says that the fitter reads it
- * where the server does not know the vehicle; otherwise the caller has to tell him.
+ * Fetches a vehicle with its axles, and its fleet if the device lacks that. Where the server does not know the vehicle,
+ * the caller has to tell the fitter.
  */
-export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number, isTold = true) {
+export async function DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId: string | number) {
   const record = await pullVehicle(vehicleId)
-  if (!record?.vehicleId) {
-    if (isTold) void alert('No fleet data for vehicle id')
-    throw new Reported(`The server has no vehicle ${vehicleId}`, isTold)
-  }
+  if (!record?.vehicleId) throw new Reported(`The server has no vehicle ${vehicleId}`)
   const id = String(vehicleId)
   const failed = failure('DownloadAndStoreVehicleDetails_ForVehicleId', `Failed to store vehicle ${id}`, 201)
   await transaction(tx => storeVehicleWithAxles(id, record, failed, tx))

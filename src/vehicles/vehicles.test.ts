@@ -57,13 +57,13 @@ test('where and when a vehicle was inspected last stays until the server has hea
   expect(await seen()).toEqual([['O%27N 1', 4, '2026']])
 })
 
-test('a vehicle without a fleet is done at once; one that the server does not know is told', async () => {
+test('a vehicle without a fleet is done at once; one that the server does not know is a failure', async () => {
   await answers(path, { ...record, fleetId: null }, null)
   await download(5)
   expect(await vehicle()).toHaveLength(1)
-  await expect(download(5)).rejects.toMatchObject({ shown: true })
+  await expect(download(5)).rejects.toThrow('The server has no vehicle 5')
   await answers(path, { ...record, vehicleId: 0, vrm: '' })
-  await expect(download(5)).rejects.toMatchObject({ shown: true })
+  await expect(download(5)).rejects.toThrow('The server has no vehicle 5')
   expect(await rows('select vrm from cache_vehicledata')).toEqual([['O%27N 1']])
 })
 

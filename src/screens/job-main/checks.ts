@@ -60,8 +60,8 @@ const mandatory: [Setting, (item: WorkItem) => boolean, string][] = [
   ['TorqueWrenchNumber', item => noText(item.torquewrenchnumber), 'Torque Wrench Number Missing'],
 ]
 
-const alerted = (location: string, text: string): Failure => ({
-  ...failure(location, text, 203, 'job-main'),
+const alerted = (text: string): Failure => ({
+  ...failure('AllRequiredDataEntered', text, 203, 'job-main'),
   alert: text,
 })
 
@@ -80,7 +80,7 @@ async function readJob(jobId: string) {
         'TyreReportMandatory',
       ])
       .where('id', '=', jobId),
-    alerted('AllRequiredDataEntered', 'Failed to read signatures for current job'),
+    alerted('Failed to read signatures for current job'),
   )
   if (!job) throw new Error(`The device holds no job ${jobId}`)
   return { ...job, isLabour: job.rates_LabourCharge === 'true', inspection: inspectionOf(job) }
@@ -110,7 +110,7 @@ export const AllRequiredDataEntered: Check = async ({ jobId, settings, hasRegist
   if (!isLabour) {
     const work = await all(
       database.selectFrom('workitems').select('completeddate').where('jobid', '=', jobId),
-      alerted('AllRequiredDataEntered', 'Failed to read completion dates for work items'),
+      alerted('Failed to read completion dates for work items'),
     )
     if (!work.length) return { text: 'warning_oncomplete_noworkitems' }
     if (!work.every(isCompleted)) return { text: 'warning_oncomplete_notallcomplete' }
