@@ -2,9 +2,7 @@ export const signInTexts = {
   section: 'index',
   english: {
     label_username: 'Username:',
-    'div_username.margin_left': '-2px',
     label_password: 'Password:',
-    'div_password.margin_left': '-2px',
     button_signin: 'Sign In',
     label_warning_username: 'Must be entered',
     label_warning_password: 'Must be entered',

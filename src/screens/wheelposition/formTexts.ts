@@ -41,7 +41,6 @@ const wheelPositionEnglish = {
   div_deletephoto_gallery: 'Remove Gallery Photo',
   modal_overridetorquetimes: 'Override Torque Data Timestamps',
   modal_checktyredetail: 'Work Type has changed. Please ensure all relevant tyre detail is captured and correct.',
-  button_checktyredetail_ok: 'OK',
   warning_atleastonetread: 'At least one tread depth must be entered',
   warning_repairphotos: 'Repair photos must be provided',
   warning_nocasingstockids: 'No Casing Stock IDs match the size provided.',
