@@ -1,6 +1,6 @@
 import { opened } from '@/database/worker'
 
-export interface Bare {
+interface Bare {
   rows: unknown[][]
   /** The columns that the app has indexes on, by their places. */
   indexed: number[]

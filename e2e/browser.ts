@@ -117,7 +117,7 @@ export async function choose(page: Page, name: string, text?: string) {
 }
 
 /** In a select that searches. */
-export async function search(page: Page, name: string, typed: string) {
+async function search(page: Page, name: string, typed: string) {
   await page.fill(`#input_${name}`, typed)
   await page.locator('.options .q-item', { hasText: typed }).first().click()
   await page.locator('.options').waitFor({ state: 'detached' })

@@ -22,7 +22,7 @@ interface Kinds {
   photo: { asks: { source: 'Camera' | 'Gallery' }; answer: string | null }
   scan: { asks: object; answer: string }
 }
-export type Kind = keyof Kinds
+type Kind = keyof Kinds
 
 export type Prompt<K extends Kind = Kind> = {
   [P in K]: {

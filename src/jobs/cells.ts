@@ -1,7 +1,7 @@
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf, flagOrNull, wholeNumber, yesOrNo } from '@/database/text'
 
-export type Stored = string | number | null
+type Stored = string | number | null
 
 /** How a value of a form is stored in a work item. */
 export interface Cell<Value> {

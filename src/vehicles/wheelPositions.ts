@@ -10,7 +10,7 @@ export const axleLetter = (axle: number) => String.fromCharCode(65 + axle)
  * Goes down the left side from the front, and up the right side from the back. The middle wheel of an axle with an odd
  * number counts as right.
  */
-export function anticlockwise(axles: Wheels): string[] {
+function anticlockwise(axles: Wheels): string[] {
   const left = axles.flatMap(({ numWheels }, axle) =>
     Array.from({ length: Math.floor(numWheels / 2) }, (_, wheel) => `${axleLetter(axle)}${wheel + 1}`),
   )

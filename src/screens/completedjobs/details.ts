@@ -41,7 +41,7 @@ const tyreOf = async (item: Item) => ({
   dotCode: item.dotCode ?? '',
 })
 
-export interface SuppliedTyre extends Awaited<ReturnType<typeof tyreOf>> {
+interface SuppliedTyre extends Awaited<ReturnType<typeof tyreOf>> {
   quantity: string
 }
 

@@ -21,7 +21,7 @@ interface Badge {
   offline?: 'onHoldOffline' | 'toDoOffline'
 }
 
-export interface Tile {
+interface Tile {
   /** The screen that it opens, or what it does here. */
   name: ScreenName | 'logout'
   /** A key of the texts, or English in all languages. */

@@ -14,7 +14,7 @@ import { ended, type SignInScreen, type SignInTexts } from './signInScreen'
 import { SetTransactionCount } from './van'
 
 /** What a refused login shows: a line above the fields, or a dialog that has to be read. */
-export interface Refusal {
+interface Refusal {
   warning?: string
   alert?: string
 }

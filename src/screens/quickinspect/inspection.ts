@@ -24,7 +24,7 @@ export type QuickInspectionRow = {
   followUpWorkOption: number | null
 }
 
-export const cells: Cells<QuickInspectionRow> = {
+const cells: Cells<QuickInspectionRow> = {
   treadDepthOuter: reading('treaddepthouter'),
   treadDepthMiddle: reading('treaddepthmiddle'),
   treadDepthInner: reading('treaddepthinner'),
@@ -53,7 +53,7 @@ export const hasTreadDepth = ({ treadDepthOuter, treadDepthMiddle, treadDepthInn
   [treadDepthOuter, treadDepthMiddle, treadDepthInner].some(depth => Number(depth) > 0)
 
 /** All that a save writes. */
-export interface Sheet {
+interface Sheet {
   rows: readonly QuickInspectionRow[]
   photos: readonly InspectionPhoto[]
 }

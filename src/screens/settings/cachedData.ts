@@ -44,7 +44,7 @@ const refreshVehicles = ({ isComplete, say }: Refresh) =>
     await UpdateCache_VehicleAxleData(axles, isComplete, tx)
   })
 
-export const steps: readonly Step[] = [
+const steps: readonly Step[] = [
   {
     table: 'cache_fleetdata',
     text: 'modal_cacheddata.progress_cachefleets',

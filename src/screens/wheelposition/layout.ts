@@ -3,7 +3,7 @@ import type { Visit } from './form'
 import type { PhotoKind } from './photoKinds'
 
 /** How much of a row it takes: sixths of a phone's, twelfths of a tablet's. */
-export type Cell<Name extends string> = readonly [key: Name, phone?: number, tablet?: number]
+type Cell<Name extends string> = readonly [key: Name, phone?: number, tablet?: number]
 
 type Heading =
   | 'work'

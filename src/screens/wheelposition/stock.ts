@@ -22,7 +22,7 @@ import {
 } from '@/stock/vanStockReads'
 import type { Wheel } from './photos'
 
-export type Casing = Awaited<ReturnType<typeof GetCasingsToFit>>[number]
+type Casing = Awaited<ReturnType<typeof GetCasingsToFit>>[number]
 
 /** What the van need not carry. It has a row once it is recorded. */
 export type AddOn = Pick<CatalogueItem, 'stockId' | 'stockCode' | 'stockLongDescription' | 'workItemTypeId'> &
@@ -36,7 +36,7 @@ interface ItemOf {
   casing: Casing
   ancillary: AddOn
 }
-export type Kind = keyof ItemOf
+type Kind = keyof ItemOf
 export type Added<Of extends Kind> = { [One in Of]: { kind: One; item: ItemOf[One] } }[Of]
 export type AddedStock = Added<Kind>
 
