@@ -47,7 +47,7 @@ test('an audit is its own parent, and its inspections are handed their vehicle',
     vehicleId: '1',
     vrm: "A'1",
     locationid: '12',
-    osvaxleconfig: '2S;2D;',
+    osvAxleConfig: '2S;2D;',
     wheelPositions: ['A1', 'B1', 'B2', 'A2'],
   })
   expect(
@@ -64,7 +64,7 @@ test('an audit is its own parent, and its inspections are handed their vehicle',
   returnToAudit()
   // It was never paused, and is gone on with all the same.
   expect(await ResumeInspection('1')).toBe('job-main')
-  expect(currentJob()).toMatchObject({ id, vehicle: { osvaxleconfig: '2S;2D;' } })
+  expect(currentJob()).toMatchObject({ id, vehicle: { osvAxleConfig: '2S;2D;' } })
   returnToAudit()
   expect([await startInspection('99', 'job-main'), await ResumeInspection('2'), currentJob().id]).toEqual([
     null,

@@ -57,7 +57,6 @@ export async function SetVehicleDetails(
   const osvaxleconfig = axleConfig || vehicle.osvaxleconfig
   setCurrentVehicle({
     ...(await vehicleOf({ ...vehicle, osvaxleconfig })),
-    osvaxleconfig,
     locationid: isSet(locationid) ? locationid : null,
   })
 }

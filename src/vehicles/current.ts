@@ -16,8 +16,6 @@ export interface CurrentVehicle {
   axles: VehicleAxle[]
   /** In the order in which the fitter goes through the wheels. */
   wheelPositions: string[]
-  /** The job's own description of the axles, where it has one. */
-  osvaxleconfig?: string | null
   /** The vehicle's description of its axles. A change of vehicle copies it to the job. */
   osvAxleConfig?: string | null
   /** The location at which an audit has found the vehicle. */

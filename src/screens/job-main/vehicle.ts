@@ -25,11 +25,7 @@ export async function FindVehicleDetails(vehicleId: Id, jobAxleConfig: string | 
   if (!vehicle) return null
   if (jobAxleConfig) {
     const axles = axlesOf(jobAxleConfig)
-    Object.assign(vehicle, {
-      osvaxleconfig: jobAxleConfig,
-      axles,
-      wheelPositions: await CalculateWheelPositions(axles),
-    })
+    Object.assign(vehicle, { axles, wheelPositions: await CalculateWheelPositions(axles) })
   }
   setCurrentVehicle(vehicle)
   return vehicle
