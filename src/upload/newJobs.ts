@@ -18,7 +18,7 @@ import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/tran
 import { isVehicleAwaited, sentVehicleId } from './newVehicles'
 import { hold, keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
-import { holdNewJob } from './refusedJobs'
+import { countRefusal, holdNewJob } from './refusedJobs'
 
 const file = 'backgroundupload'
 
@@ -119,6 +119,7 @@ const underNewId = (
 export const refuseNewJob = async ({ jobid }: QueuedItem): Promise<Outcome> =>
   hold(async tx => {
     if (!(await holdNewJob(jobid!, tx))) return
+    await countRefusal(jobid!, tx)
     whenCommitted(() => void alert(`Failed to create new job - suspending all related data uploads for job ${jobid}`))
   })
 

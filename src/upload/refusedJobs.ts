@@ -1,7 +1,7 @@
 import { hasLostAudit, readInspectionIds, reopenAudits } from '@/audits/together'
 import type { Queries } from '@/database/connection'
 import { failure } from '@/database/log'
-import { all, one, run } from '@/database/query'
+import { one, run } from '@/database/query'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { SetJobStatusToPaused_ForJobId, UpdateJobSyncedStatus_ForJobId } from '@/jobs/updates'
 import { inPassing } from '@/server/failures'
@@ -12,9 +12,10 @@ import { dropCopies } from './snapshots'
 
 const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroundupload')
 
-const isCancelled = async (jobId: string, tx: Queries) =>
+/** Whether the fitter has ended the job in this way. */
+const isEndQueued = async (type: 'cancel' | 'complete', jobId: string, tx: Queries) =>
   (await one(
-    tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', 'cancel').limit(1),
+    tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', type).limit(1),
     failed,
   )) !== null
 
@@ -59,27 +60,29 @@ export async function giveWorkBack(jobId: string, tx: Queries) {
 }
 
 /**
- * The server refuses a job that was made on the device, or its vehicle. Whatever belongs to the job waits until all is
- * released; if it is refused again then, the fitter gets the job back. One that he has cancelled leaves the device, and so
- * does an inspection whose audit has. Gives whether it is still there.
+ * A job that was made on the device can't go now: whatever belongs to it waits until all is released. One that the fitter has cancelled
+ * leaves the device, and so does an inspection whose audit has. Gives whether it is still there.
  */
 export async function holdNewJob(jobId: string, tx: Queries): Promise<boolean> {
-  if ((await isCancelled(jobId, tx)) || (await hasLostAudit(jobId, tx))) {
+  if ((await isEndQueued('cancel', jobId, tx)) || (await hasLostAudit(jobId, tx))) {
     await forgetJob(jobId, tx)
     return false
   }
-  const items = await all(
+  await run(tx.updateTable('uploadqueue').set({ holdinqueue: 'true' }).where('jobid', '=', jobId), failed)
+  return true
+}
+
+/** The server refuses to make the job. If it does so again after the release, the fitter gets a completed one back. */
+export async function countRefusal(jobId: string, tx: Queries) {
+  const job = await one(
     tx
-      .updateTable('uploadqueue')
-      .set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) }))
-      .where('jobid', '=', jobId)
-      .returning(['type', 'waited']),
+      .updateTable('pending_newjobs')
+      .set(job => ({ refusals: job('refusals', '+', 1) }))
+      .where('id', '=', jobId)
+      .returning('refusals'),
     failed,
   )
-  const isRefusedAgain = items.some(({ type, waited }) => type === 'PendingNewJob' && waited! > 1)
-  if (isRefusedAgain && items.some(({ type }) => type === 'complete')) {
-    await dropCopies(jobId, 'complete', failed, tx)
-    await giveWorkBack(jobId, tx)
-  }
-  return true
+  if (job!.refusals! < 2 || !(await isEndQueued('complete', jobId, tx))) return
+  await dropCopies(jobId, 'complete', failed, tx)
+  await giveWorkBack(jobId, tx)
 }

@@ -119,6 +119,18 @@ test('a job made for a vehicle that the server refuses twice goes without it, an
   expect([await registrationThere(other), await rows('select id from pending_newvehicles')]).toEqual(['F41', []])
 })
 
+test('a job whose vehicle was refused comes back to the fitter only after two refusals of its own', async () => {
+  const jobId = await newJob(await enterVehicle(entry))
+  await control('answers', { path: create, status: 400 })
+  await control('answers', { path: '/TabletAPI/InitiateTabletJob', status: 400 })
+  await leave(jobId, true)
+  await upload()
+  await releaseAndUpload()
+  expect(await rows('select status from jobs')).toEqual([[11]])
+  await releaseAndUpload()
+  expect(await rows('select status from jobs')).toEqual([[9]])
+})
+
 test.each([
   ['makes no vehicle of it', { path: create, body: 0 }],
   ['refuses it', { path: create, status: 400 }],

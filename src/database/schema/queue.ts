@@ -31,6 +31,8 @@ export const queueTables = {
     locationid: or(any, 'NULL'),
     vehiclevrm: or(text, 'null'),
     transactionCount: any,
+    /** How often the server has refused to make it. */
+    refusals: or(number, 0),
   }),
 
   pending_newvehicles: keyed({
