@@ -1,6 +1,6 @@
 import { alert } from '@/device/prompts'
 import { isBehindInspections, reopenAudits } from '@/audits/together'
-import { whenCommitted, type Queries } from '@/database/connection'
+import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
 import { one } from '@/database/query'
@@ -22,6 +22,7 @@ import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJobs'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
+import type { QueueItemType } from './queue'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
 import { AddQueuedStatusUpdate, DropStatusUpdates } from './statusUpdates'
 import { FixZeroVehicleId } from './zeroVehicle'
@@ -110,13 +111,17 @@ function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
 }
 
 /** What the fitter did with the job later goes to the server by itself, and holds. */
-const hasLaterItem = async ({ id, jobid }: QueuedItem, tx: Queries) =>
+const hasLaterItem = async (
+  { id, jobid }: QueuedItem,
+  tx: Queries,
+  types: QueueItemType[] = ['pause', 'complete', 'cancel'],
+) =>
   (await one(
     tx
       .selectFrom('uploadqueue')
       .select('id')
       .where('jobid', '=', jobid)
-      .where('type', 'in', ['pause', 'complete', 'cancel'])
+      .where('type', 'in', types)
       .where('id', '>', id)
       .limit(1),
     failure('FailedToPushJobHandler', `Failed to find later items of job ${jobid}`, 203, file),
@@ -215,6 +220,9 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   log('UploadQueuedJob', `Successfully read details for job ${jobId} from queue`)
   if (details.job.hasVehicleChanged !== 'false') {
     const vehicleId = await findNewVehicle(jobId, details, isComplete)
+    // The completion has all of it, and need not wait for the vehicle.
+    if (vehicleId === 'awaited' && (await hasLaterItem(item, database, ['complete'])))
+      return FailedToPushJobHandler(item)
     if (vehicleId === 'awaited') return keep
     // Sent without it, the work would end at the vehicle that the fitter has moved the job away from.
     if (!vehicleId) return FailedToPushJobHandler(item)

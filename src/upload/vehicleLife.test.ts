@@ -182,6 +182,16 @@ test('a paused job waits for its new vehicle while that can still be made, and i
   expect(await waiting()).toEqual([])
 })
 
+test('a pause that waits for a refused vehicle does not hold up the completion after it', async () => {
+  await moveOfficeJob()
+  await control('answers', { path: create, status: 400 })
+  await leave(officeJob, false)
+  await upload()
+  await leave(officeJob, true)
+  await upload()
+  expect([await registrationThere(officeJob), await waiting()]).toEqual(['F41', []])
+})
+
 test('a refused vehicle that nothing names leaves the search; the number of one that something names is not given again', async () => {
   const [unneeded, needed] = [await enterVehicle(entry), await enterVehicle({ ...entry, vrm: 'F42' })]
   const jobId = await newJob(needed)
