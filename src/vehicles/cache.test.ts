@@ -84,11 +84,12 @@ test('all of a long list is written, and told as it goes', async () => {
   ])
 })
 
-test('a job that the server does not have in full keeps its vehicle', async () => {
+test('a job that the server does not have in full keeps its vehicle, and one that the server has yet to make stays', async () => {
+  await rows(`insert into pending_newvehicles (id) values ('T2')`)
   await rows(`insert into jobs (id, vehicleid, status, sentdate, synced) values
     ('new', 'T1', null, null, null), ('paused', 2, 9, 5000, 'true'), ('completed', '3', 11, '', 'false'), ('completed after a pause', 4, 11, 5000, 'false'),
     ('sent', '5', 12, 5000, 'true'), ('sent too', '6', 11, 5000, 'true'), ('none', null, 4, null, null), ('not held', 99, 4, null, null)`)
-  for (const id of ['T1', '2', '3', '4', '5', '6', '7']) {
+  for (const id of ['T1', 'T2', '2', '3', '4', '5', '6', '7']) {
     await rows(
       `insert into cache_vehicledata (id, vrm, make, companyname, fleetnumber, locationid) values (?, 'Own', 'Own', 'Own', 'Own', 1)`,
       id,
@@ -103,7 +104,7 @@ test('a job that the server does not have in full keeps its vehicle', async () =
     ['not held', undefined],
   ])
   expect(await download(vehicle(2, { LastInspectedDate: '2026' }), vehicle(8))).toHaveLength(4)
-  expect(await ids()).toEqual(['2', '3', '4', '8', 'T1'])
+  expect(await ids()).toEqual(['2', '3', '4', '8', 'T1', 'T2'])
   expect(await rows(`select * from cache_vehicledata where id in ('2', '3')`)).toEqual([
     ['2', 'Own', 'Strand', 100, 3, 'Own', 'Own', null, 'true', '2S;4D;', null, 1, '2026'],
     ['3', 'Own', 'Own', null, null, 'Own', 'Own', null, null, null, null, 1, 'NULL'],
