@@ -106,6 +106,16 @@ export async function press(page: Page, ...ids: string[]) {
   for (const id of ids) await page.click(`#${id}`)
 }
 
+/** Signed off, with all that has to be entered beside the work. */
+export async function finishJob(page: Page, jobId: string) {
+  await sql(
+    page,
+    `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '450001' where id = ?`,
+    [jobId],
+  )
+  await sql(page, `insert into photos (jobid, type, image, synced) values (?, 'VehicleReg', 'data:', 'true')`, [jobId])
+}
+
 /** What a select offers; the first where no text is given. */
 export async function choose(page: Page, name: string, text?: string) {
   await page.click(`#div_${name} .label`)

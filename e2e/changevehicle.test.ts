@@ -1,6 +1,19 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, openApp, picture, press, signIn, sql, useBrowser } from './browser'
+import {
+  control,
+  device,
+  finishJob,
+  isHome,
+  isUploaded,
+  openApp,
+  picture,
+  press,
+  refuse,
+  signIn,
+  sql,
+  useBrowser,
+} from './browser'
 
 useBrowser()
 
@@ -85,4 +98,31 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
   await enterVehicle(page, 'f-8')
   await press(page, 'button_cancel_vehiclechange')
   await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
+
+  // The server refuses a new vehicle, and finds one for the job once that is completed.
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat' })
+  await control('answers', { path: '/TabletAPI/CreateVehicle', status: 503 })
+  await openChange(page)
+  await enterVehicle(page, 'f-9')
+  await press(page, 'button_accept_vehiclechange', 'button_yes')
+  await page.locator('#label_regnumber', { hasText: 'F-9' }).waitFor()
+  await press(page, 'button_addschema', 'button_addaxle', 'axletype_steer', 'numberoftyres_2', 'button_axle_add')
+  await page.locator('.removebutton').waitFor()
+  await press(page, 'button_save')
+  await page.waitForSelector('#all.shown #button_send')
+  await sql(
+    page,
+    `update workitems set completeddate = 1000, wheelposition = 'A1', isparent = 'true', serialnumber = 'S1', isnew = 'true', treaddepthmiddle = 9
+    where jobid = '50054'`,
+  )
+  await finishJob(page, '50054')
+  await page.evaluate(() => window.brenlow.openPage('job-main'))
+  await press(page, 'button_send', 'button_areyousure_complete_yes')
+  await isHome(page)
+  await control('answers', { path: '/TabletAPI/CreateVehicle', status: 400 })
+  await isUploaded(page)
+  await refuse(page, 'Unable to create new vehicle')
+  expect(await sql(page, `select status, vehiclevrm from jobs where id = '50054'`)).toEqual([
+    { status: 12, vehiclevrm: 'F-9' },
+  ])
 })

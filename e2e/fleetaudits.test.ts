@@ -115,9 +115,18 @@ test('an audit of the server is accepted, left and resumed; one made on a device
   await signIn(page)
   await page.click('#button_fleetaudithome')
   const madeHere = page.locator('#table_audit_jobsonhold > li', { has: page.locator('.button_cancel') })
-  await madeHere.locator('.button_cancel').click()
-  await page.click('#button_areyousure_cancel_yes')
-  await madeHere.waitFor({ state: 'detached' })
+  const deleteAudit = async () => {
+    await madeHere.locator('.button_cancel').click()
+    await page.click('#button_areyousure_cancel_yes')
+    await madeHere.waitFor({ state: 'detached' })
+  }
+  // The server cancels its inspection only the second time.
+  await control('answers', { path: '/KorvelAPI/CancelJob', status: 400, times: 1 })
+  await deleteAudit()
+  await page.evaluate(() => void window.brenlow.upload())
+  await refuse(page, 'Please try again later')
+  await page.click('#button_refresh')
+  await deleteAudit()
   await page.locator('#table_audit_jobsonhold > li').first().waitFor()
   expect(await madeHere.count()).toBe(0)
   const onServer = () =>

@@ -51,8 +51,12 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', status: 500, times: 1 })
   await sql(page, `insert into queue_statusupdates (id, jobid, statusid) values (1, '50001', 8)`)
   await sql(page, `insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('status', '50001', 1, 'true')`)
+  await sql(
+    page,
+    `insert into pending_newvehicles (id, vrm, fleetid, holdinqueue) values ('T1', 'NEW 1', 100, 'false')`,
+  )
   await page.goBack()
-  await page.getByText('0 of 1').waitFor()
+  await page.getByText('0 of 2').waitFor()
   await picture(page, 'signout')
   await page.click('#button_logout_yes')
   await page.getByText('Not all data could be uploaded. Please try again later.').waitFor()
@@ -62,7 +66,7 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.locator('#modal_logout').getByText('Upload in progress...').waitFor()
   await picture(page, 'signout-uploading')
   await page.waitForSelector('#all.shown #button_signin')
-  expect(await sql(page, 'select * from uploadqueue')).toEqual([])
+  expect(await sql(page, 'select id from uploadqueue union select id from pending_newvehicles')).toEqual([])
 })
 
 test('a van with live stock has its plate and its tiles, and is logged out with the fitter', async () => {

@@ -50,6 +50,8 @@ test('a job on hold is resumed, and so is one in whose middle the page ended, wi
   await page.getByText('You are not authorised to access this job.').waitFor()
   await picture(page, 'jobsonhold-refused')
   await page.click('#button_ok')
+  // The office does not know its vehicle yet.
+  await ask(page, '/TabletAPI/ChangeJobVehicle', { jobId: onServer, vehicleId: '0' })
   await resume(page, onServer)
   await isWorkedOn(page, onServer)
 

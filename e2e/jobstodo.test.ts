@@ -1,9 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
+  ask,
   choose,
   control,
   device,
+  isHome,
+  isUploaded,
   openApp,
   passRiskAssessment,
   picture,
@@ -81,15 +84,23 @@ test('a job is accepted, reported on and started', async () => {
   await press(page, 'button_cancel_vehiclechange')
   await page.waitForSelector('#table_jobstodo')
   await showAll(page)
+  // The office has changed the order since.
+  const path = '/TabletAPI/GetJobDetails_ForJobId'
+  const order = await ask<object>(page, path, { jobId: '50001' })
+  await control('answers', { path, body: { ...order, orderNumber: 'PO-NEW' } })
   await press(page, 'button_startjob_50001')
   await passRiskAssessment(page)
   await page.waitForSelector('.vehicle')
-  expect(await sql(page, `select id from jobs where begun = 'true'`)).toEqual([{ id: '50001' }])
+  expect(await sql(page, `select id, ordernumber from jobs where begun = 'true'`)).toEqual([
+    { id: '50001', ordernumber: 'PO-NEW' },
+  ])
 })
 
 test('with live stock jobs are accepted in bulk and rejected, one with a reason and some without', async () => {
   const page = await openApp(await device())
   await signInWithVan(page)
+  // The office does not know its vehicle yet.
+  await ask(page, '/TabletAPI/ChangeJobVehicle', { jobId: '50006', vehicleId: '0' })
   await openList(page)
   await press(page, 'button_requests_50007')
   await page.waitForSelector('#table_stockrequests')
@@ -121,4 +132,16 @@ test('with live stock jobs are accepted in bulk and rejected, one with a reason 
   expect(await control('requests')).toContainEqual(
     expect.objectContaining({ path: '/TabletAPI/PushStatusUpdate_JSON' }),
   )
+
+  // What the warehouse refuses can be accepted again, as long as the server lists it.
+  await control('answers', { path: '/LiveStockAPI/AcceptInvoice', status: 410, times: 2 })
+  await isUploaded(page)
+  await press(page, 'button_back')
+  await isHome(page)
+  await press(page, 'button_jobstodo')
+  await page.waitForSelector('#button_fitter_status_50006[disabled]')
+  await showAll(page)
+  await pick('50006')
+  await press(page, 'button_acceptselected')
+  await page.locator('#button_fitter_status_50006:not([disabled])').waitFor()
 })

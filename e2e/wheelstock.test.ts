@@ -7,6 +7,7 @@ import {
   control,
   device,
   enterTyre,
+  finishJob,
   isHome,
   isUploaded,
   itemsIn,
@@ -190,12 +191,7 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await isUploaded(page)
   expect((await inWarehouse(page)).filter(([, position]) => position)).toHaveLength(1)
 
-  await sql(
-    page,
-    `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '450001' where id = ?`,
-    [jobId],
-  )
-  await sql(page, `insert into photos (jobid, type, image, synced) values (?, 'VehicleReg', 'data:', 'true')`, [jobId])
+  await finishJob(page, jobId)
   await page.evaluate(() => window.brenlow.openPage('wheelposition'))
   await page.click('#all.shown #button_cancel')
   await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400, times: 4 })
