@@ -82,7 +82,7 @@ export async function countRefusal(jobId: string, tx: Queries) {
       .returning('refusals'),
     failed,
   )
-  if (job!.refusals! < 2 || !(await isEndQueued('complete', jobId, tx))) return
+  if (!job || job.refusals! < 2 || !(await isEndQueued('complete', jobId, tx))) return
   await dropCopies(jobId, 'complete', failed, tx)
   await giveWorkBack(jobId, tx)
 }

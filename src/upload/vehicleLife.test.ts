@@ -85,6 +85,14 @@ test('the work stays at a vehicle that was entered by its fleet number, where an
   expect([await waiting(), String((await LoadJobDetails(jobId)).vehicleId)]).toEqual([[], vehicleId])
 })
 
+test('a vehicle that was entered by its fleet number is the one that has it; else one that has no other name', async () => {
+  const byFleetNumber = { ...entry, fleetNumber: 'F41' }
+  const nameless = await SendNewVehicleDetails(entry)
+  expect(await createVehicle(byFleetNumber, true)).toBe(String(nameless))
+  const meant = await SendNewVehicleDetails({ ...byFleetNumber, vrm: 'OTHER 1' })
+  expect(await createVehicle(byFleetNumber, true)).toBe(String(meant))
+})
+
 test('a vehicle that the server has, whatever capitals it is entered with, comes to the device as the server has it', async () => {
   const known = await GetKorvelVehicleDetailsById(10_001)
   const vehicleId = await createVehicle({ ...entry, vrm: known!.vrm!.toLowerCase(), fleetId: known!.fleetId }, true)

@@ -43,9 +43,10 @@ export async function findOnServer(entered: VehicleNames, fleetId: Id): Promise<
   // Without a name the server would give any vehicle that has none either.
   if (!isSet(name)) return null
   const found = await CheckIfVehicleExists_ByRegOrFleetNumber(name!, fleetId)
-  if (!found?.vehicleId || isSameVehicle(entered, found)) return found
-  // The server looks for the name among registrations and fleet numbers alike, and gives one vehicle. Where that is
-  // another one, it has to be asked more exactly.
-  const exact = await GetKorvelVehicleByRegOrFleetNumber(name!, 0, hasOnlyFleetNumber(entered), fleetId)
-  return exact && isSameVehicle(entered, exact) ? exact : null
+  const isByFleetNumber = hasOnlyFleetNumber(entered)
+  const ownName = isByFleetNumber ? found?.fleetNumber : found?.vrm || found?.vehicleVRM
+  if (!found?.vehicleId || plainName(ownName) === plainName(name)) return found
+  // The answer was for either name: it can hide the vehicle that has this one in its own place.
+  const exact = await GetKorvelVehicleByRegOrFleetNumber(name!, 0, isByFleetNumber, fleetId)
+  return [exact, found].find(record => record && isSameVehicle(entered, record)) ?? null
 }
