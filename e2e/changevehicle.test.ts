@@ -89,9 +89,9 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 60_000 })
   await press(page, 'button_accept_vehiclechange')
   await press(page, 'button_yes')
+  await expect.poll(job).toEqual([{ vehiclevrm: 'F-7', originalVehicleVrm: registration, hasVehicleChanged: 'true' }])
   await press(page, 'button_cancel_vehiclechange')
   await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
-  expect(await job()).toEqual([{ vehiclevrm: 'F-7', originalVehicleVrm: registration, hasVehicleChanged: 'true' }])
 
   // Nor does a new vehicle keep anybody.
   await openChange(page)
