@@ -8,7 +8,7 @@ import { currentJob } from '@/jobs/currentJob'
 import { changeJob } from '@/jobs/updates'
 import { GetWorkitemsByJobId } from '@/jobs/workItems'
 import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/audits'
-import { dated } from '@/server/jobs'
+import { timeOrNull } from '@/server/jobs'
 
 /** Leaves out the audits that the device has already. */
 export async function CheckForAcceptedAudits(
@@ -137,7 +137,7 @@ export const PauseQuickInspectAudit = (jobId: string, on: Queries = database) =>
 export async function SetTotalMinutesWorkedForAuditChild(jobId: string, on: Queries = database) {
   const failed = failure('SetTotalMinutesWorkedForAuditChild', 'Failed to update job', 203, 'jobcommon')
   const job = await one(on.selectFrom('jobs').select(['starteddate', 'completeddate']).where('id', '=', jobId), failed)
-  const started = dated(job?.starteddate ?? null)
+  const started = timeOrNull(job?.starteddate ?? null)
   if (!started || !job?.completeddate) return
   await changeJob(
     jobId,

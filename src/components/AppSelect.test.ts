@@ -3,7 +3,7 @@ import { defineComponent, h, nextTick, ref } from 'vue'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { show } from '~test/page'
 import { prompts } from '@/device/prompts'
-import { told } from '@/database/log'
+import { alertFailure } from '@/database/log'
 import type { Choice } from '@/database/query'
 import AppSelect from './AppSelect.vue'
 import { useScreen } from './screen'
@@ -91,7 +91,7 @@ test('only the latest answer counts; after a failure the list stays, and the sam
 
 test('a failure that the fitter was told of is not told again', async () => {
   search.mockImplementationOnce(async () => {
-    throw told('Failed to search')
+    throw alertFailure('Failed to search')
   })
   await type('fail')
   expect(prompts).toEqual([expect.objectContaining({ text: 'Failed to search' })])

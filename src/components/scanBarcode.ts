@@ -1,8 +1,8 @@
-import { message, told } from '@/database/log'
+import { message, alertFailure } from '@/database/log'
 import { scanCode } from '@/device/scanner'
 
 /** What was scanned, empty when the fitter cancels. He is told where the scanner fails. */
 export const ScanBarcode = () =>
   scanCode().catch((error: unknown) => {
-    throw told(`Scanning failed: ${message(error)}`, error)
+    throw alertFailure(`Scanning failed: ${message(error)}`, error)
   })

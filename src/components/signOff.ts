@@ -1,6 +1,6 @@
 import { encodeText, isSet } from '@/database/text'
 import { session } from '@/device/stores'
-import { dated } from '@/server/jobs'
+import { timeOrNull } from '@/server/jobs'
 
 type Stored = string | number | null
 type Time = 'starttime' | 'completedtime'
@@ -146,8 +146,8 @@ export function openSignOff(stored: StoredSignOff, isUntilNow = false): SignOff 
     fitterssig: stored.fittersignatureimage || null,
     marks: new Set(),
   }
-  const started = dated(Number(stored.starteddate))
-  const completed = dated(Number(stored.completeddate))
+  const started = timeOrNull(Number(stored.starteddate))
+  const completed = timeOrNull(Number(stored.completeddate))
   if (started) signOff.starttime = momentOf(started)
   if (completed) signOff.completedtime = momentOf(completed)
   else changeTime(signOff, 'completedtime', momentOf(Date.now()))

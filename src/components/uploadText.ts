@@ -1,5 +1,5 @@
 import { computed } from 'vue'
-import { uploading } from '@/upload/progress'
+import { uploadProgress } from '@/upload/progress'
 import { commonTexts } from './commonTexts'
 import { useTexts } from './texts'
 
@@ -8,6 +8,6 @@ export function useUploadText() {
   const texts = useTexts(commonTexts)
   return computed(() => {
     const { uploadinprogress, uploadingitem } = texts.value
-    return `${uploadinprogress}${uploading.items ? ` ${uploadingitem} ${uploading.item}/${uploading.items}` : ''}`
+    return `${uploadinprogress}${uploadProgress.items ? ` ${uploadingitem} ${uploadProgress.item}/${uploadProgress.items}` : ''}`
   })
 }

@@ -1,6 +1,6 @@
 import { sql, type CompiledQuery } from 'kysely'
 import { database, transaction, type Queries } from './connection'
-import { failure, reported, statement } from './log'
+import { failure, logFailure, statementText } from './log'
 import { presentRows } from './presentIds'
 import { progress } from './progress'
 import { schema, type TableName } from './schema/schema'
@@ -28,8 +28,8 @@ async function runBatch(
       try {
         await tx.executeQuery(query)
       } catch (error) {
-        const details = `Failed transaction ${position}|   Query: ${statement(error)}`
-        throw reported(error, { ...failure(location, 'Batch transaction query failed', 201), details: () => details })
+        const details = `Failed transaction ${position}|   Query: ${statementText(error)}`
+        throw logFailure(error, { ...failure(location, 'Batch transaction query failed', 201), details: () => details })
       }
       done(position++)
     }

@@ -51,7 +51,7 @@ export class Reported extends Error {
 }
 
 /** Tells the person, and gives the error to throw. */
-export function told(text: string, cause?: unknown): Reported {
+export function alertFailure(text: string, cause?: unknown): Reported {
   void alert(text)
   return new Reported(text, true, cause)
 }
@@ -70,13 +70,14 @@ export interface Failure {
 const most = 2000
 
 /** The statement of a failed operation with its values, both cut to a length that the log can bear. */
-export function statement(error: unknown): string {
+export function statementText(error: unknown): string {
   if (!(error instanceof StatementFailed)) return String(error)
   const values = error.parameters.length ? ` ${JSON.stringify(error.parameters)}` : ''
   return error.sql.slice(0, most) + values.slice(0, most)
 }
 
-export const timedStatement = (error: unknown) => `Time Stamp = ${localDateTimeText()}|   Query: ${statement(error)}`
+export const timedStatement = (error: unknown) =>
+  `Time Stamp = ${localDateTimeText()}|   Query: ${statementText(error)}`
 
 /** Without a file the entry names the common one. */
 export const failure = (location: string, description: string, code: number, file?: string): Failure => ({
@@ -105,9 +106,9 @@ export const message = (error: unknown) => (error instanceof Error ? error.messa
  * Logs the error, unless that is done already, and gives the error to throw. It doesn't wait for the entry: inside a
  * transaction that would wait for the transaction's own end.
  */
-export function reported(error: unknown, failure: Failure): Reported {
+export function logFailure(error: unknown, failure: Failure): Reported {
   if (error instanceof Reported) return error
-  const { file = 'datacommon', location, description, code, details = statement, alert: alertText } = failure
+  const { file = 'datacommon', location, description, code, details = statementText, alert: alertText } = failure
   void CreateLogEntry({ file, location, description, code, details: details(error) })
   if (alertText) void alert(alertText)
   return new Reported(failure.description, alertText !== undefined, error)
@@ -122,7 +123,7 @@ export async function DeleteLogEntries_LimitToThousand(on: Queries = database) {
       .where('id', 'not in', on.selectFrom('log').select('id').orderBy('datetime', 'desc').limit(newestKept))
       .execute()
   } catch (error) {
-    throw reported(error, {
+    throw logFailure(error, {
       location: 'DeleteLogEntries_LimitToThousand',
       description: 'Failed to clear down log files',
       code: 204,

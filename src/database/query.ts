@@ -1,6 +1,6 @@
 import { sql, type RawBuilder, type SqlBool } from 'kysely'
 import type { Queries } from './connection'
-import { reported, type Failure } from './log'
+import { logFailure, type Failure } from './log'
 import type { TableName } from './schema/schema'
 import { decodeText, encodeText } from './text'
 
@@ -12,7 +12,7 @@ export async function all<Row>(query: Query<Row>, failure: Failure): Promise<Row
   try {
     return await query.execute()
   } catch (error) {
-    throw reported(error, failure)
+    throw logFailure(error, failure)
   }
 }
 

@@ -2,7 +2,7 @@ import { sql, type CompiledQuery, type RawBuilder } from 'kysely'
 import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from './batches'
 import { database, transaction, type Queries } from './connection'
 import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from './dating'
-import { CreateLogEntry, failure, logInfo, message, Reported, reported, timedFault, type Failure } from './log'
+import { CreateLogEntry, failure, logInfo, message, Reported, logFailure, timedFault, type Failure } from './log'
 import { schema, type TableName } from './schema/schema'
 import { encodeText } from './text'
 
@@ -16,22 +16,22 @@ export interface List<Name extends TableName, Record> {
 }
 
 /** For keys and links. It throws where the value is missing: such a record can't be stored. */
-export function id(value: unknown): number {
+export function requiredId(value: unknown): number {
   if (!Number.isInteger(value)) throw new TypeError(`No id: ${String(value)}`)
   return value as number
 }
 
 /** For texts that a record must have: it throws where the value is missing. */
-export function words(value: unknown): string {
+export function requiredText(value: unknown): string {
   if (typeof value !== 'string') throw new TypeError(`No text: ${String(value)}`)
   return encodeText(value)
 }
 
 /** For columns that hold the server's text as it came, where no value is the text "null". */
-export const asSent = (value: string | number | boolean | null | undefined) => String(value ?? null)
+export const textAsSent = (value: string | number | boolean | null | undefined) => String(value ?? null)
 
-export const wordsOr = <Other>(value: unknown, other: Other) =>
-  value === null || value === undefined ? other : words(value)
+export const textOr = <Other>(value: unknown, other: Other) =>
+  value === null || value === undefined ? other : requiredText(value)
 
 const noRow = (location: string): Failure => ({
   location,
@@ -185,7 +185,7 @@ export async function storeRows(statements: readonly CompiledQuery[], failed?: F
     try {
       for (const statement of statements) await tx.executeQuery(statement)
     } catch (error) {
-      throw reported(error, failed)
+      throw logFailure(error, failed)
     }
   }, on)
 }

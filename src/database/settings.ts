@@ -1,6 +1,6 @@
 import { build } from '@/device/build'
 import { database, type Queries } from './connection'
-import { failure, statement } from './log'
+import { failure, statementText } from './log'
 import { one, run } from './query'
 
 const defaults = {
@@ -63,7 +63,7 @@ export const UpdateTabletDetailValue_ForDetailsName = (
     location: 'UpdateTabletDetailValue_ForDetailsName',
     description: `Failed to update tablet detail '${detail}'`,
     code: 202,
-    details: error => `${statement(error)}\n\n New Value: ${newValue}`,
+    details: error => `${statementText(error)}\n\n New Value: ${newValue}`,
   })
 
 const syncStatus = (

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { device } from '@/device/stores'
 import { transaction, type Queries } from './connection'
 import { addDatingRows, UpdateTableNameTranslations } from './dating'
-import { CreateLogEntry, message, reported } from './log'
+import { CreateLogEntry, message, logFailure } from './log'
 import { run } from './query'
 import { tableNames } from './schema/schema'
 import { completeTable } from './tables'
@@ -91,7 +91,7 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
         .execute()
     })
   } catch (error) {
-    throw reported(error, {
+    throw logFailure(error, {
       ...entry,
       description: `Failed to update database from version ${currentDatabaseVersion}`,
       code: 202,

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { takeNewVersion } from './newVersion'
 
 const reload = vi.fn()
-const goesOn = vi.fn()
+const mayGoOn = vi.fn()
 
 /** A browser that holds a new version back, or none. */
 function browser(waiting: { postMessage: () => void } | null) {
@@ -21,9 +21,9 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 const start = async () => {
-  void takeNewVersion().then(goesOn)
+  void takeNewVersion().then(mayGoOn)
   await vi.advanceTimersByTimeAsync(10_000)
-  return [reload.mock.calls.length, goesOn.mock.calls.length]
+  return [reload.mock.calls.length, mayGoOn.mock.calls.length]
 }
 
 test('a version that waits takes the place of the page, once it has begun; else the start goes on', async () => {

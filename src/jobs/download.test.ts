@@ -4,7 +4,7 @@ import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { JobType } from '@/database/kinds'
 import { LoadJobDetails } from '@/server/jobs'
-import { holdJob } from './download'
+import { bringJobToDevice } from './download'
 import { SaveJobDetailsLocally } from './saveLocally'
 
 beforeEach(() => useBackOffice())
@@ -17,7 +17,7 @@ const vehicle = '/KorvelAPI/GetVehicleDetails'
 const fleet = '/KorvelFleetAPI/LoadFleetDetails'
 
 test('a job comes with its fleet and its vehicle, each fetched once', async () => {
-  expect(await holdJob(breakdown, JobType.Breakdown)).toMatchObject({ jobId: 50_001 })
+  expect(await bringJobToDevice(breakdown, JobType.Breakdown)).toMatchObject({ jobId: 50_001 })
   expect((await asked()).map(({ path }) => path)).toEqual([heartbeat, details, fleet, vehicle])
   expect(
     await rows(
@@ -36,7 +36,7 @@ test.each([
   [supply, fleet, 500, null],
 ])('job %s, where %s answers %i: %s', async (jobId, path, status, hindrance) => {
   await control('answers', { path, status, body: null })
-  const outcome = await holdJob(jobId, jobId === supply ? JobType.SupplyOnly : JobType.Breakdown)
+  const outcome = await bringJobToDevice(jobId, jobId === supply ? JobType.SupplyOnly : JobType.Breakdown)
   if (hindrance) expect(outcome).toBe(hindrance)
   expect(await rows('select id from jobs')).toEqual(hindrance ? [] : [[jobId]])
   expect(prompts).toEqual([])
@@ -46,7 +46,7 @@ test('a job of the office without a vehicle comes without one', async () => {
   const job = { ...(await LoadJobDetails(breakdown)), vehicleId: 0, vehicleVRM: 'NEW 1' }
   await control('answers', { path: details, body: job })
   await asked()
-  expect(await holdJob(breakdown, JobType.Breakdown)).toMatchObject({ vehicleId: 0 })
+  expect(await bringJobToDevice(breakdown, JobType.Breakdown)).toMatchObject({ vehicleId: 0 })
   await SaveJobDetailsLocally(job)
   expect((await asked()).map(({ path }) => path)).not.toContain(vehicle)
   expect([await rows('select vehicleid, vehiclevrm from jobs'), prompts]).toEqual([[[0, 'NEW 1']], []])

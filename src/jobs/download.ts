@@ -3,8 +3,8 @@ import { JobType } from '@/database/kinds'
 import { Reported } from '@/database/log'
 import { isServerId } from '@/database/text'
 import { CheckIfFleetExists } from '@/reference/fleets'
-import { findServer, inTime, isServerThere } from '@/server/connection'
-import { CallFailed, inPassing } from '@/server/failures'
+import { askForServer, nullIfSlow, isServerThere } from '@/server/connection'
+import { CallFailed, nullIfFailed } from '@/server/failures'
 import { CheckJobAllocation, LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
@@ -81,9 +81,9 @@ async function fetchJob(
 /** Null means that the server has not answered in time. The work goes on with the device's copy. */
 async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | null> {
   if (!(await isServerThere())) return null
-  const job = await inTime(inPassing(fetchJob(jobId, jobTypeId, true)))
+  const job = await nullIfSlow(nullIfFailed(fetchJob(jobId, jobTypeId, true)))
   if (job === null || isHindrance(job)) return null
-  if (!hasEnded(job.jobStatusId)) await inPassing(takeServersCopy(job))
+  if (!hasEnded(job.jobStatusId)) await nullIfFailed(takeServersCopy(job))
   return job
 }
 
@@ -92,11 +92,11 @@ async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJob
  * record, or null where the server was not needed or did not answer. A job that has ended on the server is not stored.
  * `jobTypeId` is the type in the list that the fitter saw, which counts even if the record has another.
  */
-export async function holdJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance | null> {
+export async function bringJobToDevice(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance | null> {
   const copy = await judgeCopy(jobId)
   if (copy === 'own') return null
   if (copy !== 'none') return renewHeldJob(jobId, jobTypeId)
-  if (!(await findServer())) return 'notDownloaded'
+  if (!(await askForServer())) return 'notDownloaded'
   const job = await fetchJob(jobId, jobTypeId, false)
   if (!isHindrance(job) && !hasEnded(job.jobStatusId)) await takeServersCopy(job)
   return job

@@ -1,6 +1,6 @@
 import { localDateTimeText } from '@/device/clock'
 import { database, transaction, type Queries } from '@/database/connection'
-import { failure, message, statement } from '@/database/log'
+import { failure, message, statementText } from '@/database/log'
 import { one, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { AddQueueItem } from '@/upload/queue'
@@ -41,7 +41,7 @@ export const CacheNewStatusUpdate = (
       description: 'Failed to create new cache status update',
       code: 203,
       details: error =>
-        `Time Stamp = ${localDateTimeText()}|    Query: ${statement(error)}|    Error: ${message(error)}|`,
+        `Time Stamp = ${localDateTimeText()}|    Query: ${statementText(error)}|    Error: ${message(error)}|`,
     })
     await AddQueueItem({ type: 'fitterStatus', jobId, itemId: stored!.id }, tx)
   }, on)

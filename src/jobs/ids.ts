@@ -3,7 +3,7 @@ import { localDateTimeText } from '@/device/clock'
 import { session } from '@/device/stores'
 import { renameAdded } from '@/audits/addedVehicles'
 import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
-import { failure, logInfo, message, reported, type Failure } from '@/database/log'
+import { failure, logInfo, message, logFailure, type Failure } from '@/database/log'
 import { forgetId, rememberId } from '@/database/presentIds'
 import { one, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
@@ -149,7 +149,7 @@ export async function UpdateVehicleId_All(oldId: string, newId: string, on: Quer
       })
       if (!held) {
         const description = 'Failed to update vehicle Id in the vehicle cache table'
-        throw reported(error, { location: 'UpdateVehicleId_All', description, code: 100 })
+        throw logFailure(error, { location: 'UpdateVehicleId_All', description, code: 100 })
       }
       await removeTemporaryVehicle(oldId, newId, tx)
     }

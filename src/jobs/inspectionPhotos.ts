@@ -1,5 +1,5 @@
 import { whenCommitted, type Queries } from '@/database/connection'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { AddOrUpdateJobPhoto_MultipleDetails, GetQuickInspectPhotos_ByJobId } from './photos'
 
 export interface InspectionPhoto {
@@ -12,7 +12,7 @@ export interface InspectionPhoto {
 
 /** If the photos can't be read, the inspection goes on without them. */
 export const loadInspectionPhotos = async (jobId: string): Promise<InspectionPhoto[]> =>
-  ((await inPassing(GetQuickInspectPhotos_ByJobId(jobId))) ?? []).map(({ id, position, image, imageSource }) => ({
+  ((await nullIfFailed(GetQuickInspectPhotos_ByJobId(jobId))) ?? []).map(({ id, position, image, imageSource }) => ({
     id,
     position: position ?? '',
     image: image ?? '',

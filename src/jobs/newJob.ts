@@ -2,7 +2,7 @@ import type { Insertable } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { run } from '@/database/query'
-import { words } from '@/database/rows'
+import { requiredText } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { companySettings } from '@/server/companySettings'
 import { AddNewJobToUploadQueue, type MadeJob } from '@/upload/newJobs'
@@ -29,8 +29,8 @@ export const CreateNewJob = (
         jobtypeid: job.jobTypeId,
         fleetid: job.fleetId,
         vehicleid: job.vehicleId,
-        vehiclevrm: words(job.vrm ?? ''),
-        location: words(job.location),
+        vehiclevrm: requiredText(job.vrm ?? ''),
+        location: requiredText(job.location),
         starteddate: job.startedDate,
         tabletinitiated: 'true',
         ...own,

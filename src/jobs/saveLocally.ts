@@ -3,14 +3,14 @@ import { alert } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { database, StatementFailed, transaction, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
-import { failure, Reported, reported, timedFault } from '@/database/log'
+import { failure, Reported, logFailure, timedFault } from '@/database/log'
 import { all, one, run } from '@/database/query'
-import { wordsOr } from '@/database/rows'
+import { textOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf, isServerId } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
 import {
-  dated,
+  timeOrNull,
   LoadJobPhotos_ForJobId,
   serverTime,
   type ServerJobRecord,
@@ -39,12 +39,12 @@ export const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
   status: job.jobStatusId,
   fleetid: job.fleetId,
   vehicleid: job.vehicleId,
-  vehiclevrm: wordsOr(job.vehicleVRM, ''),
+  vehiclevrm: textOr(job.vehicleVRM, ''),
   mileage: job.recordedDistanceCovered,
   mileagenotavailable: flagOf(job.mileageNotAvailable),
-  location: wordsOr(job.location, ''),
-  drivername: wordsOr(job.driverName ?? job.signature_DriverName, ''),
-  drivertelephone: wordsOr(job.driverTelephone, ''),
+  location: textOr(job.location, ''),
+  drivername: textOr(job.driverName ?? job.signature_DriverName, ''),
+  drivertelephone: textOr(job.driverTelephone, ''),
   scheduleddate: timeOf(job.scheduledDate),
   lastmodifieddate: timeOf(job.lastModifiedDate),
   tabletinitiated: flagOf(job.TabletInitiatedJob),
@@ -53,19 +53,19 @@ export const jobRow = (job: ServerJobRecord): Insertable<Schema['jobs']> => ({
   nightrate: flagOf(job.rates_NightRate),
   adminfee: flagOf(job.rates_AdminFree),
   sitecharge: flagOf(job.rates_SiteCharge),
-  ordernumber: wordsOr(job.orderNumber, ''),
-  thirdpartyref: wordsOr(job.thirdPartyReference, ''),
+  ordernumber: textOr(job.orderNumber, ''),
+  thirdpartyref: textOr(job.thirdPartyReference, ''),
   fittername: encodeText(job.signature_FitterName || session.get('username') || ''),
   fittersignatureimage: job.signatureImage_Fitter ?? '',
   driversignatureimage: job.signatureImage_Driver ?? '',
   drivernotavailable: flagOf(job.signature_DriverNotAvailable),
-  authbyrole: wordsOr(job.signature_CustomerRole, ''),
-  signaturestimestamp: dated(serverTime(job.signature_Timestamp)),
+  authbyrole: textOr(job.signature_CustomerRole, ''),
+  signaturestimestamp: timeOrNull(serverTime(job.signature_Timestamp)),
   goodscertified: flagOf(job.certifiedGoods),
-  additionaldetails: wordsOr(job.additionalDetails, ''),
+  additionaldetails: textOr(job.additionalDetails, ''),
   locationid: job.InspectionLocationId === -1 ? 'NULL' : String(job.InspectionLocationId ?? 'NULL'),
   parentjobid: String(job.referralParentJobId || 'NULL'),
-  externaljobid: wordsOr(job.externalJobId, null),
+  externaljobid: textOr(job.externalJobId, null),
   TyreReportMandatory: flagOf(job.TyreReport),
 })
 
@@ -86,14 +86,14 @@ export const workItemRow = (
   jobid: String(item.JobId),
   wheelposition: (item.WheelPosition ?? '').toUpperCase(),
   swapfromposition: item.SwapFromPosition ?? 'null',
-  additionaltyreremovalreasons: wordsOr(item.AdditionalTyreRemovalReasons, null),
-  othertyreremovalreason: wordsOr(item.OtherTyreRemovalReason, null),
+  additionaltyreremovalreasons: textOr(item.AdditionalTyreRemovalReasons, null),
+  othertyreremovalreason: textOr(item.OtherTyreRemovalReason, null),
   tyrebrandid: item.TyreBrandId ?? -1,
   tyrepatternid: item.TyrePatternId ?? -1,
   tyresizeid: item.TyreSizeId ?? -1,
   isnew: flagOf(item.IsNew),
   isremould: flagOf(item.IsRemould),
-  barcode: wordsOr(item.Barcode, null),
+  barcode: textOr(item.Barcode, null),
   treaddepthouter: item.TreadDepth_Outer,
   treaddepthmiddle: item.TreadDepth_Middle,
   treaddepthinner: item.TreadDepth_Inner,
@@ -102,10 +102,10 @@ export const workItemRow = (
   torquetag: torqueTag,
   torquewrenchnumber: torqueWrench,
   quantity: measured(item.Quantity),
-  serialnumber: wordsOr(item.SerialNumber, ''),
+  serialnumber: textOr(item.SerialNumber, ''),
   casingbarcode: item.CasingBarcode ?? 'null',
   casingdestinationid: item.CasingDestinationId || null,
-  comments: wordsOr(item.Comments, ''),
+  comments: textOr(item.Comments, ''),
   wheelremoved: flagOf(item.WheelRemoved),
   notyreremoved: flagOf(item.NoTyreRemoved),
   // For work that is not done the server sends a date before 1970.
@@ -113,7 +113,7 @@ export const workItemRow = (
   tabletinitiated: flagOf(item.TabletInitiated),
   TreadDepth_RegroovedTo: item.TreadDepth_RegroovedTo,
   isparent: flagOf(item.IsParent),
-  dotCode: wordsOr(item.DotCode, ''),
+  dotCode: textOr(item.DotCode, ''),
   LoadSpeedIndex: item.LoadSpeedIndex,
   SpeedRating: item.SpeedRating,
   otc_ref: item.OtcReference,
@@ -131,11 +131,11 @@ const photoRow = (jobid: string, photo: ServerPhotoRecord): Insertable<Schema['p
 })
 
 /** Makes a row of the server's record. A record that can't be read is logged. */
-export function built<Row>(row: () => Row, location: string): Row {
+export function buildRow<Row>(row: () => Row, location: string): Row {
   try {
     return row()
   } catch (fault) {
-    throw reported(fault, { location, description: 'Failed to generate SQL query', code: 100, details: timedFault })
+    throw logFailure(fault, { location, description: 'Failed to generate SQL query', code: 100, details: timedFault })
   }
 }
 
@@ -161,9 +161,9 @@ export async function SaveWorkItemDetailsLocally(
     const found = {
       parentworkitemid: await GetWorkItemId_ForApiId(item.ParentWorkItemId, tx),
       tyreremovalreason: reason,
-      unknownremovalreason: reason === null ? wordsOr(item.TyreRemovalReason, null) : null,
+      unknownremovalreason: reason === null ? textOr(item.TyreRemovalReason, null) : null,
     }
-    const row = built(() => workItemRow(item, torqueTag, torqueWrench, found), location)
+    const row = buildRow(() => workItemRow(item, torqueTag, torqueWrench, found), location)
     await run(
       tx.insertInto('workitems').values(row),
       failure(location, 'Failed to save work item details to cache', 201),
@@ -187,7 +187,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       .orderBy('id', 'desc')
       .limit(1)
     await run(
-      tx.insertInto('jobs').values({ ...built(() => jobRow(job), location), sitecondition }),
+      tx.insertInto('jobs').values({ ...buildRow(() => jobRow(job), location), sitecondition }),
       failure(location, `Failed to save job details for job ${job.jobId}`, 201),
     )
     await SaveWorkItemDetailsLocally(
@@ -245,7 +245,7 @@ export const lacksPhotos = async (jobId: string): Promise<boolean> =>
 /** Fetches and stores the photos that the job does not have yet. */
 export async function SaveJobPhotosLocally(jobId: string): Promise<void> {
   const photos = await LoadJobPhotos_ForJobId(jobId)
-  const rows = built(() => photos.map(photo => photoRow(jobId, photo)), 'SaveJobPhotosLocally')
+  const rows = buildRow(() => photos.map(photo => photoRow(jobId, photo)), 'SaveJobPhotosLocally')
   await transaction(async tx => {
     const held = await all(tx.selectFrom('photos').select('apiid').where('jobid', '=', jobId), notSaved)
     const missing = rows.filter(({ apiid }) => !held.some(photo => photo.apiid === apiid))

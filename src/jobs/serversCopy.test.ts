@@ -5,7 +5,7 @@ import { resumeJob } from '@/screens/jobsonhold/resume'
 import { LoadJobDetails } from '@/server/jobs'
 import { ProcessUploadQueue } from '@/upload/pass'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
-import { holdJob, isHindrance } from './download'
+import { bringJobToDevice, isHindrance } from './download'
 import { judgeCopy } from './serversCopy'
 import { markAccepted, markStarted } from './steps'
 import { UpdateJobLocalCopy } from './updates'
@@ -196,7 +196,7 @@ test('an order that the office has changed since it was accepted is up to date a
   await accept()
   await rows(`update jobs set vehicleid = '10007', vehiclevrm = 'OWN 1', hasVehicleChanged = 'true'`)
   await answers(details, await changedOrder())
-  await holdJob(toDo, 2)
+  await bringJobToDevice(toDo, 2)
   await markStarted(toDo, [])
   expect(
     await rows('select ordernumber, location, sitecondition, vehicleid, vehiclevrm, status, begun from jobs'),
@@ -213,7 +213,7 @@ test.each([
   await rows(`update jobs set vehicleid = 'T1', vehiclevrm = 'OWN 1', osvaxleconfig = '2S;2D;'`)
   await rows(`insert into cache_vehicledata (id) values ('10009'), ('0')`)
   await answers(details, { ...(await changedOrder()), ...vehicle })
-  await holdJob(toDo, 2)
+  await bringJobToDevice(toDo, 2)
   expect(await rows('select vehicleid, vehiclevrm, osvaxleconfig from jobs')).toEqual([outcome])
 })
 
@@ -225,7 +225,7 @@ test.each([
   await accept()
   const before = await rows('select * from jobs')
   await control('answers', answer)
-  expect(isHindrance(await holdJob(toDo, 2))).toBe(false)
+  expect(isHindrance(await bringJobToDevice(toDo, 2))).toBe(false)
   expect(await rows('select * from jobs')).toEqual(before)
 })
 
@@ -240,7 +240,7 @@ test('a slow server holds up nobody, and what it says too late changes no work',
     return fetch(address, init)
   })
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  const held = holdJob(toDo, 2)
+  const held = bringJobToDevice(toDo, 2)
   await vi.advanceTimersByTimeAsync(10_000)
   vi.useRealTimers()
   expect(await held).toBeNull()

@@ -5,7 +5,7 @@ import { one, run } from '@/database/query'
 import { isServerId, isSet, type Id } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
 import type { ServerJobRecord } from '@/server/jobs'
-import { built, jobRow, SaveWorkItemDetailsLocally, storeJob, workItemRow, type WorkItemRow } from './saveLocally'
+import { buildRow, jobRow, SaveWorkItemDetailsLocally, storeJob, workItemRow, type WorkItemRow } from './saveLocally'
 import { changeJob } from './updates'
 import { GetWorkitemsByJobId, type WorkItem } from './workItems'
 
@@ -98,7 +98,7 @@ async function changedPlaces(
   for (const item of workItemList ?? []) {
     if (item.WheelPosition === 'DELETE') continue
     const tyreremovalreason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
-    const theirs = built(() => workItemRow(item, '', '', { tyreremovalreason }), 'takeServersCopy')
+    const theirs = buildRow(() => workItemRow(item, '', '', { tyreremovalreason }), 'takeServersCopy')
     const ours = held.find(({ apiid }) => apiid === item.WorkItemId)
     if (isNews(theirs, ours)) for (const row of [theirs, ours]) if (row) places.add(placeOf(row))
   }
@@ -119,7 +119,7 @@ async function renewJob(job: ServerJobRecord, isUntouched: boolean, tx: Queries)
   const held = await one(tx.selectFrom('jobs').select('hasVehicleChanged').where('id', '=', jobId), notRenewed)
   const keepsVehicle = held?.hasVehicleChanged === 'true' || !isServerId(job.vehicleId)
   const kept = ['status', ...(keepsVehicle ? ['vehicleid', 'vehiclevrm', 'fleetid'] : [])]
-  const told = Object.entries(built(() => jobRow(job), 'takeServersCopy'))
+  const told = Object.entries(buildRow(() => jobRow(job), 'takeServersCopy'))
   const taken = told.filter(([column, value]) => !kept.includes(column) && (isUntouched || isGiven(value)))
   // If the office has changed the vehicle, the job's own axles belong to the old one.
   const axles = sql<string>`iif(cast(vehicleid as text) = ${String(job.vehicleId)}, osvaxleconfig, null)`

@@ -2,7 +2,7 @@ import { sql, type UpdateObject } from 'kysely'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { failure, Reported, timedFailure, told, type Failure } from '@/database/log'
+import { failure, Reported, timedFailure, alertFailure, type Failure } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
 import { encodeText, flagOf } from '@/database/text'
@@ -120,7 +120,7 @@ export async function UpdateJobLocalCopy(
         await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, tx)
     }, on)
   } catch (error) {
-    throw told('Failed to update job details', error)
+    throw alertFailure('Failed to update job details', error)
   }
 }
 

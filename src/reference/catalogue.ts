@@ -8,7 +8,7 @@ import {
 } from '@/database/indexes'
 import { failure, timedFailure } from '@/database/log'
 import { one, oneDecoded, raw } from '@/database/query'
-import { datedWriter, id, words, wordsOr } from '@/database/rows'
+import { datedWriter, requiredId, requiredText, textOr } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import {
   CacheDataPull_TyreBrands,
@@ -25,7 +25,7 @@ export const UpdateCache_TyreSizeData = datedWriter({
   pull: CacheDataPull_TyreSizes,
   table: 'cache_tyresizedata',
   columns: ['id', 'size', 'sizekey_2'],
-  row: (size: TyreSize) => [id(size.id), words(size.size), wordsOr(size.sizeKey_2, null)],
+  row: (size: TyreSize) => [requiredId(size.id), requiredText(size.size), textOr(size.sizeKey_2, null)],
   indexes: [CreateIndex_SizeDescription, CreateIndex_SizeKey_2],
 })
 
@@ -35,7 +35,7 @@ export const UpdateCache_TyreBrandData = datedWriter({
   pull: CacheDataPull_TyreBrands,
   table: 'cache_tyrebranddata',
   columns: ['id', 'name'],
-  row: (brand: TyreBrand) => [id(brand.id), words(brand.name)],
+  row: (brand: TyreBrand) => [requiredId(brand.id), requiredText(brand.name)],
   indexes: [CreateIndex_BrandName],
 })
 
@@ -46,9 +46,9 @@ export const UpdateCache_TyrePatternData = datedWriter({
   table: 'cache_tyrepatterndata',
   columns: ['id', 'pattern_long', 'pattern_short', 'pattern_combined', 'brandid'],
   row: ({ id: key, pattern, pattern_Short, tireBrandId }: TyrePattern) => {
-    const long = words(pattern)
-    const short = wordsOr(pattern_Short, null)
-    return [id(key), long, short ?? '', short === null ? long : `${long} (${short})`, tireBrandId ?? null]
+    const long = requiredText(pattern)
+    const short = textOr(pattern_Short, null)
+    return [requiredId(key), long, short ?? '', short === null ? long : `${long} (${short})`, tireBrandId ?? null]
   },
   indexes: [CreateIndex_PatternCombinedName],
 })

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { failure, timedFailure, type Failure } from '@/database/log'
 import { allDecoded, one, raw } from '@/database/query'
-import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
+import { textAsSent, requiredId, wholeWriter, requiredText, textOr } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type {
@@ -23,35 +23,35 @@ export const CacheSiteConditions = wholeWriter({
   table: 'cache_siteconditions',
   columns: ['id', 'conditionText'],
   undeleted: failure('CacheSiteConditions', 'Unable to delete site conditions', 201),
-  row: (condition: SiteCondition) => [id(condition.KorvelSiteConditionId), words(condition.Condition)],
+  row: (condition: SiteCondition) => [requiredId(condition.KorvelSiteConditionId), requiredText(condition.Condition)],
 })
 export const CacheTyreConditions = wholeWriter({
   location: 'CacheTyreConditions',
   table: 'cache_tyreconditions',
   columns: ['id', 'conditionText'],
   undeleted: failure('CacheTyreConditions', 'Unable to delete tyre conditions', 201),
-  row: (condition: TyreCondition) => [id(condition.KorvelTyreConditionId), words(condition.Condition)],
+  row: (condition: TyreCondition) => [requiredId(condition.KorvelTyreConditionId), requiredText(condition.Condition)],
 })
 export const CacheDamageReasons = wholeWriter({
   location: 'CacheDamageReasons',
   table: 'cache_damagereasons',
   columns: ['id', 'damageReason'],
   undeleted: failure('CacheDamageReasons', 'Unable to delete damage reasons', 201),
-  row: (reason: DamageReason) => [id(reason.KorvelDamageReasonId), words(reason.Reason)],
+  row: (reason: DamageReason) => [requiredId(reason.KorvelDamageReasonId), requiredText(reason.Reason)],
 })
 export const CacheRepairTypes = wholeWriter({
   location: 'CacheRepairTypes',
   table: 'cache_repairtypes',
   columns: ['id', 'repairType'],
   undeleted: failure('CacheRepairTypes', 'Unable to delete repair types', 201),
-  row: (type: RepairType) => [id(type.KorvelRepairTypeId), words(type.RepairType)],
+  row: (type: RepairType) => [requiredId(type.KorvelRepairTypeId), requiredText(type.RepairType)],
 })
 export const CacheWorkPriorities = wholeWriter({
   location: 'CacheWorkPriorities',
   table: 'cache_workpriority',
   columns: ['id', 'priority'],
   undeleted: failure('CacheWorkPriorities', 'Unable to delete work priorities', 201),
-  row: (priority: WorkPriority) => [id(priority.WorkPriorityId), asSent(priority.Name)],
+  row: (priority: WorkPriority) => [requiredId(priority.WorkPriorityId), textAsSent(priority.Name)],
 })
 
 export const CacheFollowUpWorkOptions = wholeWriter({
@@ -60,14 +60,14 @@ export const CacheFollowUpWorkOptions = wholeWriter({
   columns: ['id', 'followUpWork'],
   undeleted: timedFailure('CacheFollowUpWorkOptions', 'Failed to delete followup work options'),
   unstored: timedFailure('CacheFollowUpWorkOptions', 'Failed to insert followup work options'),
-  row: (option: FollowUpWorkOption) => [id(option.KorvelFollowUpWorkOptionId), asSent(option.Name)],
+  row: (option: FollowUpWorkOption) => [requiredId(option.KorvelFollowUpWorkOptionId), textAsSent(option.Name)],
 })
 
 export const UpdateCache_ExtensionTypes = wholeWriter({
   location: 'UpdateCache_ExtensionTypes',
   table: 'cache_extensions',
   columns: ['extensionTypeId', 'extensionType'],
-  row: (type: ExtensionType) => [id(type.ExtensionTypeId), words(type.ExtensionType)],
+  row: (type: ExtensionType) => [requiredId(type.ExtensionTypeId), requiredText(type.ExtensionType)],
 })
 export const UpdateCache_RejectionReasons = wholeWriter({
   location: 'UpdateCache_RejectionReasons',
@@ -85,11 +85,11 @@ export const UpdateCache_RejectionReasons = wholeWriter({
     'description_pl',
   ],
   row: (reason: RejectionType) => [
-    id(reason.RejectionTypeId),
-    wordsOr(reason.Description, ''),
+    requiredId(reason.RejectionTypeId),
+    textOr(reason.Description, ''),
     flagOf(reason.AllowsComment),
     ...(['de', 'fr', 'es', 'it', 'se', 'cz', 'pl'] as const).map(language =>
-      wordsOr(reason[`Description_${language}`], ''),
+      textOr(reason[`Description_${language}`], ''),
     ),
   ],
 })

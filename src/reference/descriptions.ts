@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
-import { id, rowsInPlace, storeRows, type List } from '@/database/rows'
+import { requiredId, rowsInPlace, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, encodeText, orEmpty, wholeNumber, type Id } from '@/database/text'
 import {
@@ -77,7 +77,7 @@ export const UpdateCache_WorkItemTypes = describedWriter({
   pull: CacheDataPull_WorkItemTypes,
   table: 'cache_workitemtypes',
   columns: ['id', 'description', 'classificationid'],
-  row: (type: WorkItemType, description) => [id(type.WorkTypeId), description, type.ClassificationId ?? null],
+  row: (type: WorkItemType, description) => [requiredId(type.WorkTypeId), description, type.ClassificationId ?? null],
 })
 
 export const UpdateCache_TyreRemovalReasons = describedWriter({
@@ -86,7 +86,7 @@ export const UpdateCache_TyreRemovalReasons = describedWriter({
   pull: CacheDataPull_TyreRemovalReasons,
   table: 'cache_tyreremovalreasons',
   columns: ['id', 'description', 'names'],
-  row: (reason: RemovalReason, description) => [id(reason.RemovalReasonIndexId), description, namesOf(reason)],
+  row: (reason: RemovalReason, description) => [requiredId(reason.RemovalReasonIndexId), description, namesOf(reason)],
 })
 
 export const UpdateCache_CasingDestinations = describedWriter({
@@ -95,7 +95,7 @@ export const UpdateCache_CasingDestinations = describedWriter({
   pull: CacheDataPull_CasingDestinations,
   table: 'cache_casingdestinations',
   columns: ['id', 'description'],
-  row: (destination: CasingDestination, description) => [id(destination.CasingDestinationId), description],
+  row: (destination: CasingDestination, description) => [requiredId(destination.CasingDestinationId), description],
 })
 
 /** Gives all types by their ids. */

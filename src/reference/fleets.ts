@@ -4,18 +4,18 @@ import { alert } from '@/device/prompts'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_GetLastDeletedDate, UpdateCache_UpdateLastDeletedDate } from '@/database/dating'
 import { CreateIndex_FleetName } from '@/database/indexes'
-import { failure, message, Reported, statement, timedFailure } from '@/database/log'
+import { failure, message, Reported, statementText, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { allDecoded, one, oneDecoded, orNull, run } from '@/database/query'
-import { datedWriter, id, words, wordsOr } from '@/database/rows'
+import { datedWriter, requiredId, requiredText, textOr } from '@/database/rows'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { GetActiveFleets, GetDeactivatedFleets, type Fleet } from '@/server/pulls'
 import { pullFleet } from '@/server/vehicles'
 
 const names = (name: string, code: string | null) => ({
-  name: words(name),
-  fleetcode: wordsOr(code, 'null'),
-  fullname: code ? `${words(name)} [${words(code)}]` : words(name),
+  name: requiredText(name),
+  fleetcode: textOr(code, 'null'),
+  fullname: code ? `${requiredText(name)} [${requiredText(code)}]` : requiredText(name),
 })
 
 /** Jobs that still need their fleet: all but those that were sent or have no status yet. */
@@ -41,7 +41,7 @@ export const UpdateCachedFleets = datedWriter({
   row: (fleet: Fleet) => {
     const { name, fleetcode, fullname } = names(fleet.FleetName, fleet.FleetCode)
     return [
-      id(fleet.FleetId),
+      requiredId(fleet.FleetId),
       name,
       fleetcode,
       fullname,
@@ -212,7 +212,7 @@ async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
       location: 'DownloadAndStoreFleetDetails_ForFleetid',
       description: `Failed to store fleet ${fleetId}`,
       code: 201,
-      details: statement,
+      details: statementText,
     },
   )
 }

@@ -2,7 +2,7 @@ import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { allDecoded } from '@/database/query'
-import { asSent, id, rowsOf, storeRows } from '@/database/rows'
+import { textAsSent, requiredId, rowsOf, storeRows } from '@/database/rows'
 import { orEmpty } from '@/database/text'
 import { CacheDataPull_JobTypes } from '@/server/pulls'
 import { chosenSuffix, type Suffix } from './descriptions'
@@ -40,7 +40,11 @@ const rowOf = (type: number, description: string) => [type, description, ...(tra
 /** Types that the server no longer sends stay. */
 export async function CacheJobTypes() {
   const types = (await CacheDataPull_JobTypes()).filter(({ JobTypeId }) => JobTypeId !== 0)
-  const rows = rowsOf(types, ({ JobTypeId, Description }) => rowOf(id(JobTypeId), asSent(Description)), 'CacheJobTypes')
+  const rows = rowsOf(
+    types,
+    ({ JobTypeId, Description }) => rowOf(requiredId(JobTypeId), textAsSent(Description)),
+    'CacheJobTypes',
+  )
   await storeRows(
     insertRows('insert or replace', 'cache_jobtypes', columns, [rowOf(0, 'Unknown'), ...rows]),
     failure('CacheJobTypes', 'Failed to cache job types', 201, 'index'),

@@ -1,5 +1,5 @@
 import { failure } from '@/database/log'
-import { asSent, id, wholeWriter, words, wordsOr } from '@/database/rows'
+import { textAsSent, requiredId, wholeWriter, requiredText, textOr } from '@/database/rows'
 import {
   CacheDataPull_AccessibleCompanies,
   CacheDataPull_AccessibleLocations,
@@ -7,7 +7,7 @@ import {
   type FleetLocation,
 } from '@/server/pulls'
 
-const text = (value: string | null) => wordsOr(value, 'null')
+const text = (value: string | null) => textOr(value, 'null')
 
 const writeLocations = wholeWriter({
   location: 'StoreLocations',
@@ -30,7 +30,7 @@ const writeLocations = wholeWriter({
     'fleetid',
   ],
   row: (place: FleetLocation) => [
-    id(place.FleetLocationId),
+    requiredId(place.FleetLocationId),
     text(place.Address1),
     text(place.Address2),
     text(place.City),
@@ -39,10 +39,10 @@ const writeLocations = wholeWriter({
     text(place.CountryName),
     text(place.County),
     place.CreatedBy ?? null,
-    asSent(place.CreatedDate),
+    textAsSent(place.CreatedDate),
     text(place.LocationName),
-    asSent(place.Postcode),
-    asSent(place.TelephoneNumber),
+    textAsSent(place.Postcode),
+    textAsSent(place.TelephoneNumber),
     place.FleetId && place.FleetId > 0 ? place.FleetId : null,
   ],
 })
@@ -54,7 +54,7 @@ const writeCompanies = wholeWriter({
   location: 'StoreCompanyDetails',
   table: 'cache_companydata',
   columns: ['id', 'name'],
-  row: ([company, name]: readonly [number, string]) => [id(company), words(name)],
+  row: ([company, name]: readonly [number, string]) => [requiredId(company), requiredText(name)],
 })
 
 /** Stores the user's own company first, and then those connected to it. */

@@ -10,13 +10,13 @@ import { failure, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { allDecoded, orNull } from '@/database/query'
 import {
-  asSent,
+  textAsSent,
   DeleteAllFromCacheTable_ForTableName,
   deleteRows,
-  id,
+  requiredId,
   rowsOf,
   storeRows,
-  wordsOr,
+  textOr,
 } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import {
@@ -43,13 +43,13 @@ export async function storePolicies(policies: readonly Policy[], location: strin
   const rows = rowsOf(
     policies,
     policy => [
-      id(policy.PolicyId),
+      requiredId(policy.PolicyId),
       policy.FleetId ?? null,
-      wordsOr(policy.PolicyName, ''),
-      wordsOr(policy.PolicyContent, ''),
-      asSent(policy.LastModifiedDate),
-      asSent(policy.StartDate),
-      asSent(policy.EndDate),
+      textOr(policy.PolicyName, ''),
+      textOr(policy.PolicyContent, ''),
+      textAsSent(policy.LastModifiedDate),
+      textAsSent(policy.StartDate),
+      textAsSent(policy.EndDate),
       policy.CompanyId ?? null,
     ],
     {
@@ -75,7 +75,7 @@ export async function UpdatePolicyFleetLinks(links: readonly PolicyFleetLink[], 
   const location = 'UpdatePolicyFleetLinks'
   const rows = rowsOf(
     links,
-    ({ PolicyMapId, PolicyId, FleetId }) => [id(PolicyMapId), id(PolicyId), id(FleetId)],
+    ({ PolicyMapId, PolicyId, FleetId }) => [requiredId(PolicyMapId), requiredId(PolicyId), requiredId(FleetId)],
     location,
   )
   await storeRows(

@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
 import { all, one } from '@/database/query'
-import { asSent, id, rowsOf } from '@/database/rows'
+import { textAsSent, requiredId, rowsOf } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetOtcTyreLinks, type TyreProduct } from '@/server/pulls'
 
@@ -13,15 +13,15 @@ export async function UpdateCache_OtcTyreLinks(links: readonly TyreProduct[]) {
   const rows = rowsOf(
     links,
     ({ Id, b, p, s, l, v, r, o, Ipc }) => [
-      id(Id),
-      id(b),
-      id(p),
-      id(s),
-      asSent(l),
-      asSent(v),
-      asSent(r),
-      asSent(o),
-      asSent(Ipc),
+      requiredId(Id),
+      requiredId(b),
+      requiredId(p),
+      requiredId(s),
+      textAsSent(l),
+      textAsSent(v),
+      textAsSent(r),
+      textAsSent(o),
+      textAsSent(Ipc),
     ],
     'UpdateCache_OtcTyreLinks',
   )

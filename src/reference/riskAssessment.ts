@@ -1,7 +1,7 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
-import { id, wholeWriter, words, wordsOr } from '@/database/rows'
+import { requiredId, wholeWriter, requiredText, textOr } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import {
   GetRiskAssessmentQuestionJobTypes,
@@ -15,7 +15,7 @@ const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
   undeleted: failure('CacheRiskAssessmentQuestionJobTypes', 'Unable to delete risk assessment question job types', 201),
   table: 'cache_riskassessmentquestionjobtypes',
   columns: ['questionId', 'jobType'],
-  row: (link: RiskAssessmentQuestionJobType) => [id(link.RiskAssessmentQuestionId), id(link.JobTypeId)],
+  row: (link: RiskAssessmentQuestionJobType) => [requiredId(link.RiskAssessmentQuestionId), requiredId(link.JobTypeId)],
 })
 
 export const CacheRiskAssessmentQuestions = wholeWriter({
@@ -24,10 +24,10 @@ export const CacheRiskAssessmentQuestions = wholeWriter({
   table: 'cache_riskassessmentquestions',
   columns: ['questionId', 'parentQuestionId', 'questionContent', 'type', 'isYesValid', 'isNoValid', 'isMandatory'],
   row: (question: RiskAssessmentQuestion) => [
-    id(question.RiskAssessmentQuestionId),
+    requiredId(question.RiskAssessmentQuestionId),
     question.ParentQuestionId ?? null,
-    words(question.Content),
-    id(question.Type),
+    requiredText(question.Content),
+    requiredId(question.Type),
     flagOf(question.IsYesValid),
     flagOf(question.IsNoValid),
     flagOf(question.IsMandatory),
@@ -125,7 +125,7 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
             questionIsParent: flagOf(answer.questionIsParent),
             jobId: answer.jobId,
             isYesSelected: choice(answer.isYesSelected),
-            riskReductionAction: wordsOr(answer.riskReductionAction, null),
+            riskReductionAction: textOr(answer.riskReductionAction, null),
             isRiskReduced: choice(answer.isRiskReduced),
           }),
         failure('InsertAnswers', 'Failed to insert risk assessment answers', 201),

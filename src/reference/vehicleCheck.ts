@@ -4,9 +4,9 @@ import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
-import { id, rowsInPlace, storeRows } from '@/database/rows'
+import { requiredId, rowsInPlace, storeRows } from '@/database/rows'
 import { encodeText, flagOf, yesOrNo } from '@/database/text'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import {
   PostVehicleCheckAnswers,
   pullVehicleCheckQuestions,
@@ -47,7 +47,7 @@ export async function UpdateCache_UpdateVehicleCheckQuestions(
   const rows = rowsInPlace(
     questions,
     question => [
-      id(question.KorvelQuestionId),
+      requiredId(question.KorvelQuestionId),
       question.QuestionText,
       flagOf(question.Question_IsStart),
       flagOf(question.Question_IsEnd),
@@ -182,5 +182,5 @@ async function DeletePendingVehicleCheckAnswer(answers: readonly VehicleCheckAns
 
 /** Answers that the server does not accept go on waiting. */
 export async function SendVehicleCheckAnswers(answers: readonly VehicleCheckAnswerUpload[]) {
-  if ((await inPassing(PostVehicleCheckAnswers(answers))) === true) await DeletePendingVehicleCheckAnswer(answers)
+  if ((await nullIfFailed(PostVehicleCheckAnswers(answers))) === true) await DeletePendingVehicleCheckAnswer(answers)
 }

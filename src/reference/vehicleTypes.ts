@@ -2,7 +2,7 @@ import { database, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { timedFailure } from '@/database/log'
 import { allDecoded, oneDecoded, orNull } from '@/database/query'
-import { id, wholeWriter, words } from '@/database/rows'
+import { requiredId, wholeWriter, requiredText } from '@/database/rows'
 import { wholeNumber, type Id } from '@/database/text'
 import type { StatusReason, VehicleType } from '@/server/pulls'
 
@@ -41,8 +41,8 @@ export const StoreVehicleTypes = wholeWriter({
   table: 'cache_vehicletypes',
   columns: ['vehicleTypeId', 'vehicleTypeName', ...(Object.keys(fields) as (keyof typeof fields)[])],
   row: (type: VehicleType) => [
-    id(type.VehicleTypeId),
-    words(type.VehicleTypeName),
+    requiredId(type.VehicleTypeId),
+    requiredText(type.VehicleTypeName),
     ...Object.values(fields).map(field => type[field] ?? null),
   ],
 })
@@ -51,7 +51,11 @@ export const StoreStatusUpdateReasons = wholeWriter({
   location: 'StoreStatusUpdateReasons',
   table: 'cache_statusupdatereasons',
   columns: ['reasonId', 'reasonContent', 'statusTypeId'],
-  row: (reason: StatusReason) => [id(reason.ReasonId), words(reason.ReasonName), reason.AssociatedStatusTypeId],
+  row: (reason: StatusReason) => [
+    requiredId(reason.ReasonId),
+    requiredText(reason.ReasonName),
+    reason.AssociatedStatusTypeId,
+  ],
 })
 
 /** Gives the operation that reads the reasons for one of the fitter's reports, or null. */

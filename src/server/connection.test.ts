@@ -6,7 +6,7 @@ import { rows } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { AuthenticateLogin } from './account'
-import { CheckConnectionToServer, isServerThere, findServer } from './connection'
+import { CheckConnectionToServer, isServerThere, askForServer } from './connection'
 import { device, session } from '@/device/stores'
 import { SignedOut } from './failures'
 import { callServer, send } from './transport'
@@ -56,7 +56,7 @@ test('a step waits for a silent server once, and no more until it has answered a
   ])
 
   // Who needs the server has it asked all the same.
-  expect([await findServer(), await isServerThere()]).toEqual([true, true])
+  expect([await askForServer(), await isServerThere()]).toEqual([true, true])
   vi.useRealTimers()
 })
 

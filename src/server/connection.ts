@@ -52,11 +52,11 @@ export const forgetSilence = () => void (silence.lasts = false)
  * Ask this before something that needs the server while the fitter waits: it always asks the server, for 10 seconds at
  * most.
  */
-export async function findServer(): Promise<boolean> {
+export async function askForServer(): Promise<boolean> {
   forgetSilence()
   return isServerThere()
 }
 
 /** Gives null where the answer takes longer than 10 seconds, for work that can go on with the device's own data. */
-export const inTime = <Answer>(answer: Promise<Answer>): Promise<Answer | null> =>
+export const nullIfSlow = <Answer>(answer: Promise<Answer>): Promise<Answer | null> =>
   Promise.race([answer, new Promise<null>(late => setTimeout(late, patience, null))])

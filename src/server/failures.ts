@@ -14,7 +14,7 @@ export interface FailedRequest {
 }
 
 /** No answer came, or one of a gateway that could not reach the server. */
-export const isNobody = (status: number) => [0, 502, 503, 504].includes(status)
+export const isUnansweredStatus = (status: number) => [0, 502, 503, 504].includes(status)
 
 /** A call without an answer, or with one that is no success or can't be read. */
 export class CallFailed extends Reported {
@@ -32,7 +32,7 @@ export class CallFailed extends Reported {
    * a wireless network.
    */
   get unanswered() {
-    return isNobody(this.status) || this.request.responseText.trimStart().startsWith('<')
+    return isUnansweredStatus(this.status) || this.request.responseText.trimStart().startsWith('<')
   }
   /** The messages in the answer, where it has any. */
   get said(): { Message?: string | null; ExceptionMessage?: string | null } {
@@ -63,7 +63,7 @@ export const mostSilences = 2
 export class SignedOut extends Error {}
 
 /** For calls that the work can do without: a failure gives null. Only the end of the session is thrown on. */
-export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer | null> {
+export async function nullIfFailed<Answer>(call: Promise<Answer>): Promise<Answer | null> {
   try {
     return await call
   } catch (error) {
@@ -75,7 +75,7 @@ export async function inPassing<Answer>(call: Promise<Answer>): Promise<Answer |
 /** Calls in a row that found no server. Only the first is logged: a day without a signal would fill the log. */
 let calls = 0
 
-export function foundServer() {
+export function noteAnswer() {
   if (calls > 1)
     void logInfo({
       file: 'common',
@@ -106,7 +106,7 @@ async function signOut() {
 export async function HandleAPIError({ request }: CallFailed, file: string, location: string, earlierSession = false) {
   const { kind, status, statusText, responseText } = request
   if (kind === 'timeout') return
-  if (!isNobody(status)) foundServer()
+  if (!isUnansweredStatus(status)) noteAnswer()
   else if (calls++) return
   if (status === 401 && signingOut) throw new SignedOut()
   const data = JSON.stringify({ status, statusText, responseText: responseText.slice(0, most) })

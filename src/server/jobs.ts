@@ -40,7 +40,7 @@ interface OnHoldJobRecord extends JobListRecord {
  * For "no date" the server sends the first day of the calendar, and devices have stored it so. Any time before 1970
  * gives null.
  */
-export const dated = (time: number | null) => (time !== null && time > 0 ? time : null)
+export const timeOrNull = (time: number | null) => (time !== null && time > 0 ? time : null)
 
 /**
  * Reads a date of the server as milliseconds. It is in UTC even where it names no zone. Null means no date, NaN one
@@ -50,7 +50,7 @@ export function serverTime(date: string | null | undefined): number | null {
   if (!date) return null
   const isWithoutZone = /^[\d-]+T[\d:.]+$/.test(date)
   const time = new Date(isWithoutZone ? `${date}Z` : date).getTime()
-  return Number.isNaN(time) ? time : dated(time)
+  return Number.isNaN(time) ? time : timeOrNull(time)
 }
 
 /** A whole job. Its dates are ISO texts unless it says otherwise. */

@@ -1,5 +1,5 @@
 import { device, session } from '@/device/stores'
-import { CallFailed, foundServer, HandleAPIError, NoList, SignedOut, type FailedRequest } from './failures'
+import { CallFailed, noteAnswer, HandleAPIError, NoList, SignedOut, type FailedRequest } from './failures'
 
 export type Field = string | number | boolean | Date | null | undefined
 export type Fields = Record<string, Field>
@@ -148,7 +148,7 @@ export async function callServer<T>(call: Call, file: string, location: string):
   if (call.token === undefined && token === null) throw new SignedOut()
   try {
     const answer = await send<T>(call)
-    foundServer()
+    noteAnswer()
     return answer
   } catch (error) {
     if (error instanceof CallFailed) {

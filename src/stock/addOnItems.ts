@@ -2,7 +2,7 @@ import type { NotNull } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { all, allDecoded, one, run } from '@/database/query'
-import { id, wholeWriter } from '@/database/rows'
+import { requiredId, wholeWriter } from '@/database/rows'
 import type { AddOnItem } from '@/server/stock'
 
 const replaceCatalogue = wholeWriter({
@@ -11,7 +11,7 @@ const replaceCatalogue = wholeWriter({
   label: 'Caching Ancillary Stock...',
   table: 'cache_ancillarystock',
   columns: ['stockId', 'stockCode', 'stockLongDescription', 'workItemTypeId'],
-  row: (item: AddOnItem) => [id(item.StockId), item.StockCode, item.StockDescription, item.WorkTypeId],
+  row: (item: AddOnItem) => [requiredId(item.StockId), item.StockCode, item.StockDescription, item.WorkTypeId],
 })
 
 /**

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
 import { all, allDecoded, count, one, run } from '@/database/query'
-import { id, wholeWriter } from '@/database/rows'
+import { requiredId, wholeWriter } from '@/database/rows'
 import { GetOtcProductByOtcRef } from '@/reference/products'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
 
@@ -12,7 +12,7 @@ const replaceStockIds = wholeWriter({
   unstored: timedFailure('InsertCasingStockIds', 'Failed to insert casing stock ids'),
   table: 'cache_casingstockids',
   columns: ['stockId', 'size', 'description'],
-  row: (line: CasingSize) => [id(line.StockId), line.Code, line.Description],
+  row: (line: CasingSize) => [requiredId(line.StockId), line.Code, line.Description],
 })
 
 /** Replaces the list of the warehouse's casings for each tyre size. An empty answer changes nothing. */
@@ -27,7 +27,7 @@ export const InsertWmsCasingDestinations = wholeWriter({
   unstored: timedFailure('InsertWmsCasingDestinations', 'Failed to insert wms casing destination'),
   table: 'cache_wmscasingdestinations',
   columns: ['casingDestinationId'],
-  row: (destinationId: number) => [id(destinationId)],
+  row: (destinationId: number) => [requiredId(destinationId)],
 })
 
 /** Replaces the warehouse's customers, one for each fleet. One that the warehouse names no ledger for is its own. */
@@ -45,7 +45,7 @@ export const InsertOstivCustomerDetails = wholeWriter({
     'ledgerFleetCode',
   ],
   row: (customer: WarehouseCustomer) => [
-    id(customer.CustomerFleetId),
+    requiredId(customer.CustomerFleetId),
     customer.CustomerId,
     customer.CustomerCode,
     customer.LedgerFleetId || customer.CustomerFleetId,

@@ -1,4 +1,4 @@
-import { told } from '@/database/log'
+import { alertFailure } from '@/database/log'
 import { CallFailed } from '@/server/failures'
 import { stockFailureText } from '@/server/stock'
 
@@ -10,7 +10,7 @@ export interface Place {
 
 /** Shows the fitter the warehouse's own reason, where it refused, and throws. */
 export function showRefusal(error: unknown): never {
-  throw error instanceof CallFailed ? told(stockFailureText(error), error) : error
+  throw error instanceof CallFailed ? alertFailure(stockFailureText(error), error) : error
 }
 
 /** Asks the warehouse about a container. Gives the answer, and the name that the warehouse has for the container. */
@@ -18,8 +18,8 @@ export async function askAboutContainer<Answer>(
   { depot, container }: Place,
   ask: (name: string, depotId: string) => Promise<Answer>,
 ) {
-  if (!depot) throw told('Depot ID Must be Provided')
+  if (!depot) throw alertFailure('Depot ID Must be Provided')
   const name = container.trim().replace('BIN:', '').toUpperCase()
-  if (!name) throw told('Container Code Must be Provided')
+  if (!name) throw alertFailure('Container Code Must be Provided')
   return { name, answer: await ask(name, depot).catch(showRefusal) }
 }

@@ -115,12 +115,12 @@ test('the office cancels a job: its stock is free on the van again, and so is wh
   })
   await control('answers', { path: '/LiveStockAPI/MoveItem', status: 500, times: 1 })
   const free = ids.map(itemId => [itemId, null])
-  for (const goesOn of [true, false]) {
+  for (const mayGoOn of [true, false]) {
     await upload()
     expect([await rows('select id from jobs'), await onDevice()]).toEqual([[], free])
     await upload()
     expect([await inWarehouse(), told()]).toEqual([free, []])
     // The job is still open on the screen.
-    if (goesOn) await fit(10002)
+    if (mayGoOn) await fit(10002)
   }
 })

@@ -1,4 +1,4 @@
-import { told } from '@/database/log'
+import { alertFailure } from '@/database/log'
 import { wholeNumber } from '@/database/text'
 import { valueOf, type IdentityField } from '@/reference/tyreCascade'
 import { identityOf, indexChoice, NONE, type TyreIdentity } from '@/reference/tyreIdentity'
@@ -32,7 +32,7 @@ export function identityOfStock(item: StockTyre) {
     speedRating: indexText(speedrating),
     isRemould: neworremould === null ? null : neworremould === 2,
   }).catch((error: unknown) => {
-    throw told('Failed to read tyre pattern data to update search', error)
+    throw alertFailure('Failed to read tyre pattern data to update search', error)
   })
 }
 

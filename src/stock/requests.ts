@@ -4,11 +4,11 @@ import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { logInfo, Reported, timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
-import { asSent, storeRows } from '@/database/rows'
+import { textAsSent, storeRows } from '@/database/rows'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { findServer } from '@/server/connection'
+import { askForServer } from '@/server/connection'
 import type { Names } from '@/server/endpoint'
-import { inPassing, isSilence, mostSilences } from '@/server/failures'
+import { nullIfFailed, isSilence, mostSilences } from '@/server/failures'
 import { GetInvoiceDepots, GetJobStockDepots, GetRequests, type StockDepot, type StockRequest } from '@/server/stock'
 
 export const DeleteJobStockDepotsByJobId = (jobId: string, on: Queries = database) =>
@@ -85,10 +85,10 @@ const CacheLiveStockRequests = (
       .filter(request => request.Origin && isCurrent(request))
       .map(request => [
         request.RequestId,
-        asSent(request.VantroID),
+        textAsSent(request.VantroID),
         request.Origin,
-        asSent(request.StockCode),
-        asSent(request.StockLongDescription),
+        textAsSent(request.StockCode),
+        textAsSent(request.StockLongDescription),
         request.StockId,
         depotName,
         depotId,
@@ -150,7 +150,7 @@ function askUntilSilent() {
   let silences = 0
   return async <Answer>(call: () => Promise<Answer>): Promise<Answer | null> => {
     if (silences === mostSilences) return null
-    const answer = await inPassing(
+    const answer = await nullIfFailed(
       call().catch((error: unknown) => {
         silences = isSilence(error) ? silences + 1 : 0
         throw error
@@ -296,7 +296,7 @@ export async function GetStockLocations(
       depotName: depotName ?? '',
     }))
   }
-  if (!(await findServer())) throw new Reported('The server is not there')
+  if (!(await askForServer())) throw new Reported('The server is not there')
   return (await GetInvoiceDepots(jobId)).map(({ Id, BranchName }) => ({
     depotId: String(Id),
     depotName: BranchName ?? '',

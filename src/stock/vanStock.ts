@@ -6,7 +6,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, timedFailure } from '@/database/log'
 import { all, count, one, run } from '@/database/query'
-import { asSent, id, latest, rowsInPlace, type List } from '@/database/rows'
+import { textAsSent, requiredId, latest, rowsInPlace, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import { GetCountOfItemsInUploadQueue } from '@/jobs/counts'
 import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
@@ -49,12 +49,12 @@ const stockList: List<'cache_vehiclestock', WarehouseItem> = {
     ...productColumns,
   ],
   row: item => [
-    id(item.ItemId),
+    requiredId(item.ItemId),
     item.UniqueId,
     item.StockId,
-    asSent(item.StockCode),
-    asSent(item.StockLongDescription),
-    asSent(item.Barcode),
+    textAsSent(item.StockCode),
+    textAsSent(item.StockLongDescription),
+    textAsSent(item.Barcode),
     textOrNull(item.StockType),
     textOrNull(item.VantroID || null),
     item.VantroID ? 'true' : null,
@@ -80,13 +80,13 @@ const casingList: List<'cache_casings', WarehouseItem> = {
     ...productColumns,
   ],
   row: item => [
-    id(item.ItemId),
+    requiredId(item.ItemId),
     item.StockId,
-    asSent(item.StockCode),
-    asSent(item.StockLongDescription),
-    asSent(item.Barcode),
-    asSent(item.BarcodeId),
-    asSent(item.Serial),
+    textAsSent(item.StockCode),
+    textAsSent(item.StockLongDescription),
+    textAsSent(item.Barcode),
+    textAsSent(item.BarcodeId),
+    textAsSent(item.Serial),
     item.Customer?.CustomerFleetId || null,
     item.Customer?.LedgerFleetId || item.Customer?.CustomerFleetId || null,
     (item.VantroID ?? 0) > 0 ? String(item.VantroID) : null,

@@ -4,7 +4,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { isServerId } from '@/database/text'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { UpdateListOfAxleDetails } from '@/server/vehicles'
 import { RevertAxleConfigString, type VehicleAxle } from '@/vehicles/axleConfig'
 import { UpdateVehicleOsvAxleConfig } from '@/vehicles/changes'
@@ -159,7 +159,7 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
   // The jobs of a vehicle that is not made tell of its axles.
   if (!isServerId(vehicleId)) return remove(tx => deleteChanges([itemid!], tx))
   await PushAxleConfigUpdate(change)
-  await inPassing(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
+  await nullIfFailed(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
   return taken(async tx => {
     const failed = failure(
       'DeleteAxleConfigFromUploadQueue',

@@ -6,7 +6,7 @@ import { database, transaction, whenCommitted, type Queries } from '@/database/c
 import { JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { one, run } from '@/database/query'
-import { words, wordsOr } from '@/database/rows'
+import { requiredText, textOr } from '@/database/rows'
 import { flagOf, isServerId, isSet, wholeNumber } from '@/database/text'
 import { DeleteJobByJobId, GetJobToDelete } from '@/jobs/deletion'
 import { UpdateCompanyJobId_ForJobId, UpdateJobWithNewJobId_All } from '@/jobs/ids'
@@ -15,7 +15,7 @@ import { changeJob } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { InitiateTabletJob, type NewJobReply } from '@/server/jobs'
 import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
-import { isVehicleAwaited, sentVehicleId } from './newVehicles'
+import { isVehicleAwaited, vehicleIdToSend } from './newVehicles'
 import { hold, keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 import { countRefusal, holdNewJob } from './refusedJobs'
@@ -68,8 +68,8 @@ export const AddNewJobToUploadQueue = (
         type: job.jobTypeId,
         fleetid: job.fleetId,
         vehicleid: job.vehicleId,
-        vehiclevrm: wordsOr(job.vrm, 'null'),
-        location: words(job.location),
+        vehiclevrm: textOr(job.vrm, 'null'),
+        location: requiredText(job.location),
         starteddate: job.startedDate,
         jobcompositeid: job.compositeId ?? temporaryId,
         parentjobid: job.jobTypeId === JobType.FleetAudit ? id : (job.parentJobId ?? 'null'),
@@ -133,7 +133,7 @@ export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outco
       jobTypeId: job.type!,
       location: job.location!,
       fleetId: job.fleetid,
-      vehicleId: wholeNumber(sentVehicleId(job.vehicleid)),
+      vehicleId: wholeNumber(vehicleIdToSend(job.vehicleid)),
       startedDate: new Date(Number(job.starteddate)).toISOString(),
       jobCompositeId: job.jobcompositeid!,
       parentjobid: await GetServerJobId(job.parentjobid),

@@ -5,7 +5,7 @@ import { prompts } from '@/device/prompts'
 import { SendNewVehicleDetails } from '@/server/newVehicles'
 import { AddNewJobToUploadQueue } from './newJobs'
 import { AddNewVehicleToUploadQueue, enterVehicle } from './newVehicles'
-import { uploading } from './progress'
+import { uploadProgress } from './progress'
 import { UploadCachedData } from './run'
 
 beforeEach(() => useBackOffice())
@@ -37,7 +37,7 @@ test('the server makes the vehicle before its jobs, which go with its id', async
   const vehicleId = await AddNewVehicleToUploadQueue(vehicle)
   await rows('insert into cache_vehicledata (id) values (?)', vehicleId)
   await AddNewJobToUploadQueue({ ...job, vehicleId })
-  const { done } = uploading
+  const { done } = uploadProgress
   await run()
   const requests = (await asked()).filter(({ path }) => path === create || path.endsWith('/InitiateTabletJob'))
   const [[id]] = (await rows('select id from cache_vehicledata')) as [[string]]
@@ -46,7 +46,7 @@ test('the server makes the vehicle before its jobs, which go with its id', async
     { vehicleId: id },
   ])
   expect(await rows('select id from pending_newvehicles union all select id from uploadqueue')).toEqual([])
-  expect(uploading.done).toBe(done + 2)
+  expect(uploadProgress.done).toBe(done + 2)
 })
 
 test.each([

@@ -7,10 +7,10 @@ import { database, transaction, whenCommitted, type Queries } from '@/database/c
 import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { forgetId } from '@/database/presentIds'
 import { all, one, raw, run } from '@/database/query'
-import { wordsOr } from '@/database/rows'
+import { textOr } from '@/database/rows'
 import { flagOf, isServerId, wholeNumber, type Id } from '@/database/text'
 import { UpdateVehicleId_All, vehicleIdColumns } from '@/jobs/ids'
-import { CallFailed, inPassing } from '@/server/failures'
+import { CallFailed, nullIfFailed } from '@/server/failures'
 import { SendNewVehicleDetails, type NewVehicle } from '@/server/newVehicles'
 import type { KorvelVehicleRecord } from '@/server/vehicles'
 import { AddNewVehicleToDatabase } from '@/vehicles/cache'
@@ -19,7 +19,7 @@ import { storeVehicleWithAxles } from '@/vehicles/download'
 import { findOnServer, isSameVehicle, type VehicleNames } from '@/vehicles/identity'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { isRefusal } from './outcome'
-import { uploading } from './progress'
+import { uploadProgress } from './progress'
 import { forgetSignOfLife, isServerReached } from './reach'
 import { holdNewJob } from './refusedJobs'
 
@@ -55,10 +55,10 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = da
     await run(
       tx.insertInto('pending_newvehicles').values({
         id,
-        vrm: wordsOr(vehicle.vrm, null),
-        make: wordsOr(vehicle.make, null),
+        vrm: textOr(vehicle.vrm, null),
+        make: textOr(vehicle.make, null),
         fleetid: vehicle.fleetId,
-        fleetnumber: wordsOr(vehicle.fleetNumber, null),
+        fleetnumber: textOr(vehicle.fleetNumber, null),
         istrailer: flagOf(vehicle.isTrailer),
         holdinqueue: 'false',
       }),
@@ -141,7 +141,7 @@ export const isVehicleAwaited = async (vehicleId: Id, on: Queries = database): P
   ['waits', 'held'].includes(await vehicleState(vehicleId, on))
 
 /** The server's id of a job's vehicle; 0 for one that is not made: the server finds or makes it when the job is completed. */
-export const sentVehicleId = (vehicleId: string | null) => (/^T\d+$/.test(vehicleId ?? '') ? '0' : vehicleId)
+export const vehicleIdToSend = (vehicleId: string | null) => (/^T\d+$/.test(vehicleId ?? '') ? '0' : vehicleId)
 
 const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
   run(
@@ -314,7 +314,7 @@ export async function createVehicle(vehicle: NewVehicle, isServerThere: boolean)
  * Has the server make the vehicles that the fitter has entered, and puts its ids in place of theirs. What names one that is not made
  * waits for it.
  */
-export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
+export async function UploadPendingNewVehicles(mayGoOn: () => Promise<boolean>) {
   const waiting = await all(
     database
       .selectFrom('pending_newvehicles')
@@ -325,7 +325,7 @@ export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
   )
   const held: string[] = []
   for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, refusals } of waiting) {
-    if (!(await goesOn()) || !(await isServerReached())) break
+    if (!(await mayGoOn()) || !(await isServerReached())) break
     // The server can have made it under the name of one before it.
     if ((await vehicleState(id)) !== 'waits') continue
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
@@ -338,14 +338,14 @@ export async function UploadPendingNewVehicles(goesOn: () => Promise<boolean>) {
         description: 'Failed to upload pending new vehicle details',
         code: 202,
       })
-      if (made === 'nameless' || refusals) await inPassing(letJobsGo(id))
-      else if (await inPassing(ErrorHandler_FailedToUpload(id).then(() => true))) held.push(id)
+      if (made === 'nameless' || refusals) await nullIfFailed(letJobsGo(id))
+      else if (await nullIfFailed(ErrorHandler_FailedToUpload(id).then(() => true))) held.push(id)
     } else {
       await duringDatabaseUpdate(() => takeServersVehicle(made, id))
-      uploading.done++
+      uploadProgress.done++
     }
   }
-  await inPassing(forgetUnneededVehicles())
+  await nullIfFailed(forgetUnneededVehicles())
   for (const id of held)
     if ((await vehicleState(id)) === 'held')
       return void alert('Unable to create new vehicle - uploads of related data have been supended')

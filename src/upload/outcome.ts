@@ -1,5 +1,5 @@
 import type { Queries } from '@/database/connection'
-import { isNobody, type CallFailed } from '@/server/failures'
+import { isUnansweredStatus, type CallFailed } from '@/server/failures'
 
 /** An item of the queue, read just before it is handled: ids may have been replaced since the pass began. */
 export interface QueuedItem {
@@ -36,7 +36,7 @@ export const tryAgain: Outcome = { counted: true }
 export const hold = (follows: Outcome['follows']): Outcome => ({ follows })
 
 /** Whether the server has said no. Silence, a gateway's word and what can't be read say nothing of what was sent. */
-export const isRefusal = ({ status }: CallFailed) => status >= 400 && !isNobody(status)
+export const isRefusal = ({ status }: CallFailed) => status >= 400 && !isUnansweredStatus(status)
 
 /** A refusal that says more of the server than of what was sent. */
 export const isTrouble = ({ status }: CallFailed) => status >= 500 || status === 408 || status === 429

@@ -122,12 +122,12 @@ const kinds: Record<string, Kind> = {
     },
     look: async () => ({
       waiting: (await rows('select jobid from pending_recievedbytablet')).length,
-      goesOn: (await calls()).includes('CreateVehicle'),
+      mayGoOn: (await calls()).includes('CreateVehicle'),
       told: prompts.length,
     }),
     outcomes: [
-      [[0, 502, 503, 504], { waiting: 2, goesOn: true, told: 0 }],
-      [[400, 403, 404, 409, 410, 417, 418, 500], { waiting: 0, goesOn: true, told: 0 }],
+      [[0, 502, 503, 504], { waiting: 2, mayGoOn: true, told: 0 }],
+      [[400, 403, 404, 409, 410, 417, 418, 500], { waiting: 0, mayGoOn: true, told: 0 }],
     ],
   },
   'a paused job': {

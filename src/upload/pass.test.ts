@@ -5,7 +5,7 @@ import { CallFailed } from '@/server/failures'
 import { itemTypes } from './itemTypes'
 import { hold, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { ProcessUploadQueue } from './pass'
-import { uploading } from './progress'
+import { uploadProgress } from './progress'
 import type { QueueItemType } from './queue'
 import { forgetSignOfLife } from './reach'
 
@@ -20,7 +20,7 @@ beforeEach(() => {
   for (const job of Object.keys(outcomes)) delete outcomes[job]
   for (const type of Object.keys(itemTypes) as QueueItemType[]) {
     vi.spyOn(itemTypes[type], 'handle').mockImplementation(async ({ jobid }: QueuedItem) => {
-      offered.push(`${type} ${jobid} ${uploading.item}/${uploading.items}`)
+      offered.push(`${type} ${jobid} ${uploadProgress.item}/${uploadProgress.items}`)
       const outcome = outcomes[`${type} ${jobid}`] ?? outcomes[jobid!] ?? taken()
       if (outcome instanceof Error) throw outcome
       return outcome

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction } from '@/database/connection'
-import { CreateLogEntry, failure, reported, timedFault } from '@/database/log'
+import { CreateLogEntry, failure, logFailure, timedFault } from '@/database/log'
 import { all, one, raw, run } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
@@ -9,7 +9,7 @@ import { CallFailed, SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { itemTypes } from './itemTypes'
 import { isRefusal, isTrouble, isUnheard, keep, remove, tryAgain, type Outcome, type QueuedItem } from './outcome'
-import { uploading } from './progress'
+import { uploadProgress } from './progress'
 import { RemoveQueueItem, type QueueItemType } from './queue'
 import { forgetSignOfLife, isServerReached } from './reach'
 import { giveWorkBack } from './refusedJobs'
@@ -133,7 +133,7 @@ async function settle(outcome: Outcome, item: Item): Promise<Outcome> {
 function logFault(error: unknown, item: Item) {
   const { failed } = itemTypes[item.type]
   const description = typeof failed === 'string' ? failed : failed(item)
-  reported(error, { file, location: 'ProcessQueueItem', description, code: 100, details: timedFault })
+  logFailure(error, { file, location: 'ProcessQueueItem', description, code: 100, details: timedFault })
 }
 
 async function giveUp(item: Item, status = 0): Promise<Outcome> {
@@ -176,21 +176,21 @@ async function ProcessQueueItem(item: Item): Promise<Outcome> {
 }
 
 /**
- * Offers what is not held to the server, the oldest first and one at a time. `goesOn` is asked before each: the item in hand
+ * Offers what is not held to the server, the oldest first and one at a time. `mayGoOn` is asked before each: the item in hand
  * is always finished.
  */
-export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
+export async function ProcessUploadQueue(mayGoOn: () => Promise<boolean>) {
   let waiting = (await readItems(null)).map(({ id }) => id)
   let held: number[] | null = null
   const ended = new Set<QueueItemType>()
-  for (let handled = 0; waiting.length && (await goesOn()); handled++) {
+  for (let handled = 0; waiting.length && (await mayGoOn()); handled++) {
     if (!(await isServerReached())) return
     // Ids, holds and the items themselves may have changed with those before. What only another version of the app can send stays.
     const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(
       ({ type }) => type in itemTypes && !ended.has(type),
     )
     if (!item) return
-    Object.assign(uploading, { item: handled + 1, items: handled + 1 + rest.length })
+    Object.assign(uploadProgress, { item: handled + 1, items: handled + 1 + rest.length })
     waiting = rest.map(({ id }) => id)
     if (item.type === 'complete' && !held) {
       held = await GetHeldCompleteJobs()
@@ -204,7 +204,7 @@ export async function ProcessUploadQueue(goesOn: () => Promise<boolean>) {
       // It stays, and the others have their turn.
       logFault(error, item)
     } finally {
-      uploading.done++
+      uploadProgress.done++
     }
   }
 }

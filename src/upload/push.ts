@@ -2,7 +2,7 @@ import { alert } from '@/device/prompts'
 import { isBehindInspections, reopenAudits } from '@/audits/together'
 import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { CreateLogEntry, failure, logInfo, reported, timedFault } from '@/database/log'
+import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
 import { one } from '@/database/query'
 import { isServerId } from '@/database/text'
 import {
@@ -11,12 +11,12 @@ import {
   UpdateJobSyncedStatus_ForJobId,
   UpdateLocalJobDetails_PostSend,
 } from '@/jobs/updates'
-import { CallFailed, inPassing } from '@/server/failures'
+import { CallFailed, nullIfFailed } from '@/server/failures'
 import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
-import { sentVehicleId, vehicleState } from './newVehicles'
+import { vehicleIdToSend, vehicleState } from './newVehicles'
 import { isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
@@ -157,7 +157,7 @@ function formOf(push: Push) {
     return JobPushForm(push, push.isComplete)
   } catch (fault) {
     const description = 'Failed to prepare form data object for sending'
-    throw reported(fault, { file, location: 'PushJob', description, code: 100, details: timedFault })
+    throw logFailure(fault, { file, location: 'PushJob', description, code: 100, details: timedFault })
   }
 }
 
@@ -206,7 +206,7 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   const { itemid, jobid } = item
   const jobId = jobid!
   log('UploadQueuedJob', `Beginning upload of job queue item ${itemid} - reading job details from queue`)
-  const known = await inPassing(LoadJobDetails(jobId))
+  const known = await nullIfFailed(LoadJobDetails(jobId))
   const isCancelled = known?.jobStatusId === JobStatus.Cancelled
   if ((isComplete || isCancelled) && (await isBehindInspections(jobId, isCancelled))) return keep
   if (known && closed.includes(known.jobStatusId)) return closedOnServer(item, known.jobStatusId)
@@ -232,8 +232,8 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   }
   const { vehicleid: vehicleId } = details.job
   // Made without a vehicle, which another job has brought to the device since.
-  if (known?.vehicleId === 0 && isServerId(vehicleId)) await inPassing(ChangeVehicleOnKorvel(jobId, vehicleId))
-  if (isComplete) await inPassing(FixZeroVehicleId(jobId, details.workItems))
+  if (known?.vehicleId === 0 && isServerId(vehicleId)) await nullIfFailed(ChangeVehicleOnKorvel(jobId, vehicleId))
+  if (isComplete) await nullIfFailed(FixZeroVehicleId(jobId, details.workItems))
   // As it was before the repair, on purpose: the server has given the job its vehicle by then, and takes a 0 for no news of it.
-  return PushJob({ ...details, job: { ...details.job, vehicleid: sentVehicleId(vehicleId) }, item, isComplete })
+  return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleIdToSend(vehicleId) }, item, isComplete })
 }

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { database } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { all, run } from '@/database/query'
-import { CallFailed, inPassing } from '@/server/failures'
+import { CallFailed, nullIfFailed } from '@/server/failures'
 import { BatchStatusUpdate_RecievedByTablet } from '@/server/statusUpdates'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { isRefusal } from './outcome'
@@ -51,5 +51,5 @@ export async function UploadRecievedByTabletStatusUpdates() {
     })
   }
   // What can't be deleted is told again.
-  await inPassing(RemovePendingRecievedByDeviceStatusUpdates(jobIds))
+  await nullIfFailed(RemovePendingRecievedByDeviceStatusUpdates(jobIds))
 }

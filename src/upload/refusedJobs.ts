@@ -4,7 +4,7 @@ import { failure } from '@/database/log'
 import { one, run } from '@/database/query'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { SetJobStatusToPaused_ForJobId, UpdateJobSyncedStatus_ForJobId } from '@/jobs/updates'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { DeleteAncillaryItemsByJobId } from '@/stock/addOnItems'
 import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
 import { callOffCompletion } from '@/stock/transactions'
@@ -20,8 +20,8 @@ const isEndQueued = async (type: 'cancel' | 'complete', jobId: string, tx: Queri
   )) !== null
 
 export async function deleteCancelledJob(jobId: string, tx: Queries) {
-  await inPassing(DeleteJobStockDepotsByJobId(jobId, tx))
-  await inPassing(DeleteRequestByJobId(jobId, tx))
+  await nullIfFailed(DeleteJobStockDepotsByJobId(jobId, tx))
+  await nullIfFailed(DeleteRequestByJobId(jobId, tx))
   await DeleteJob_ForJobId(jobId, tx)
 }
 

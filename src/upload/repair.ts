@@ -2,7 +2,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, type Failure } from '@/database/log'
 import { all, one } from '@/database/query'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshots'
 
 const log = (location: string, description: string, details?: unknown) =>
@@ -49,7 +49,7 @@ async function isMissing(jobId: string, on: Queries): Promise<boolean> {
 async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
   for (const jobId of jobIds) {
     // One that can't be queued holds up no other, and no upload.
-    await inPassing(
+    await nullIfFailed(
       transaction(async tx => {
         if (!(await isMissing(jobId, tx))) return
         const left = await GetQueueJobByJobId(jobId, tx)

@@ -1,10 +1,10 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { reported, timedFault } from '@/database/log'
+import { logFailure, timedFault } from '@/database/log'
 import { UpdateTabletLastSyncedDate, UpdateTabletSyncedStatus } from '@/database/settings'
 import { GetCountOfAllItemsAwaitingUpload, isAllSynced } from '@/jobs/counts'
 import { SignalKorvel } from '@/server/account'
-import { inPassing, SignedOut } from '@/server/failures'
+import { nullIfFailed, SignedOut } from '@/server/failures'
 import {
   AlertKorvel_QueueUploadEnd,
   AlertKorvel_QueueUploadStart,
@@ -12,14 +12,14 @@ import {
 } from '@/server/notices'
 import { UploadPendingNewVehicles } from './newVehicles'
 import { ProcessUploadQueue } from './pass'
-import { uploading } from './progress'
+import { uploadProgress } from './progress'
 import { UploadQueue_ReleaseAllItems } from './queue'
 import { forgetSignOfLife, isServerReached } from './reach'
 import { UploadRecievedByTabletStatusUpdates } from './received'
 import { GetJobIdsByStatus, MissingUploadQueueJobHandler } from './repair'
 
 async function RemoteReleaseHeldItemsCheck() {
-  if ((await inPassing(CheckForRemoteUploadQueueRelease())) === true) await UploadQueue_ReleaseAllItems()
+  if ((await nullIfFailed(CheckForRemoteUploadQueueRelease())) === true) await UploadQueue_ReleaseAllItems()
 }
 
 async function recordSynced(synced: boolean, on: Queries = database) {
@@ -30,7 +30,7 @@ async function recordSynced(synced: boolean, on: Queries = database) {
 
 /** A fault of the app's own: what failed otherwise is in the log already. */
 export const logUploadFault = (error: unknown) =>
-  void reported(error, {
+  void logFailure(error, {
     file: 'backgroundupload',
     location: 'UploadCachedData',
     description: 'The upload failed by a fault of its own',
@@ -48,24 +48,24 @@ async function step(work: Promise<unknown>) {
   }
 }
 
-async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
+async function sendAll(mayGoOn: () => Promise<boolean>): Promise<boolean> {
   await MissingUploadQueueJobHandler(await GetJobIdsByStatus(JobStatus.Completed))
   if (!(await GetCountOfAllItemsAwaitingUpload())) {
     // Unlike the check below it signs nobody out in the middle of his work.
-    await inPassing(SignalKorvel())
+    await nullIfFailed(SignalKorvel())
     return false
   }
   forgetSignOfLife()
   if (!(await isServerReached())) return false
-  uploading.shows = true
-  await inPassing(AlertKorvel_QueueUploadStart())
+  uploadProgress.shows = true
+  await nullIfFailed(AlertKorvel_QueueUploadStart())
   await RemoteReleaseHeldItemsCheck()
   await step(UploadRecievedByTabletStatusUpdates())
-  await step(UploadPendingNewVehicles(goesOn))
-  await ProcessUploadQueue(goesOn)
+  await step(UploadPendingNewVehicles(mayGoOn))
+  await ProcessUploadQueue(mayGoOn)
   // What the fitter queues meanwhile comes before the count, or marks the device as not synced after it.
   const isSynced = await transaction(async tx => recordSynced(await isAllSynced(tx), tx))
-  if (isSynced) await inPassing(AlertKorvel_QueueUploadEnd())
+  if (isSynced) await nullIfFailed(AlertKorvel_QueueUploadEnd())
   return isSynced
 }
 
@@ -73,14 +73,14 @@ async function sendAll(goesOn: () => Promise<boolean>): Promise<boolean> {
  * One run: resolves to whether nothing is left to send. What fails is in the log, and is tried again in the next. Runs only
  * inside `duringUpload`.
  */
-export async function UploadCachedData(goesOn: () => Promise<boolean>): Promise<boolean> {
+export async function UploadCachedData(mayGoOn: () => Promise<boolean>): Promise<boolean> {
   try {
-    return await sendAll(goesOn)
+    return await sendAll(mayGoOn)
   } catch (error) {
     if (!(error instanceof SignedOut)) logUploadFault(error)
     return false
   } finally {
-    Object.assign(uploading, { shows: false, item: 0, items: 0 })
+    Object.assign(uploadProgress, { shows: false, item: 0, items: 0 })
   }
 }
 

@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { failure, logInfo, reported, timedFault, type Failure } from '@/database/log'
+import { failure, logInfo, logFailure, timedFault, type Failure } from '@/database/log'
 import { all, one, raw, run } from '@/database/query'
 import { AddQueueItem } from './queue'
 import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
@@ -32,7 +32,7 @@ async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries
     failure('CreateJobSnapshot', 'Failed to create job snapshot', 202, file),
   )
   if (!snapshot) {
-    throw reported(new Error(`The device holds no job ${jobId}`), {
+    throw logFailure(new Error(`The device holds no job ${jobId}`), {
       ...failure('CreateJobSnapshot', 'Failed to generate SQL query', 100, file),
       details: timedFault,
     })

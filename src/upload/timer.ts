@@ -2,7 +2,7 @@ import { device } from '@/device/stores'
 import { GetTabletSetting } from '@/database/settings'
 import { jobScreens } from '@/jobs/currentJob'
 import { SignalKorvel } from '@/server/account'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { duringUpload, logUploadFault, UploadCachedData, uploadInProgress } from './run'
 import { sendPhotosOnPause } from './snapshots'
 
@@ -37,7 +37,7 @@ export function screenIsOpen() {
   if (!current) allowed = false
 }
 
-async function goesOn(): Promise<boolean> {
+async function mayGoOn(): Promise<boolean> {
   while (allowed === null) await new Promise(again => setTimeout(again, 50))
   return allowed
 }
@@ -59,7 +59,7 @@ async function tick() {
   if (countdown > 0) return
   countdown = NEWUPLOAD_SIGNALTIMER
   void duringUpload(async () => {
-    await UploadCachedData(goesOn)
+    await UploadCachedData(mayGoOn)
     await afterRun()
   }).catch(logUploadFault)
 }
@@ -75,7 +75,7 @@ async function startTimer(every: Every, screen: string) {
   if (!mayRun) return
   const withPhotos = (await GetTabletSetting('sendphotosonpause')) === 'true'
   if (current === every) sendPhotosOnPause(withPhotos)
-  await inPassing(SignalKorvel())
+  await nullIfFailed(SignalKorvel())
   every(UPLOAD_TIMERTICK, tick)
 }
 

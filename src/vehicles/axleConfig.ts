@@ -1,5 +1,5 @@
 import { localDateTimeText } from '@/device/clock'
-import { reported } from '@/database/log'
+import { logFailure } from '@/database/log'
 
 /** Each type with the letters that it is written with, and letters that rule it out. The first match counts. */
 const types = [
@@ -63,7 +63,7 @@ export function ConvertAxleConfigString(vehicle: Configured): ParsedAxle[] | nul
       .filter(Boolean)
       .map((token, order) => axleOf(token, order, vehicle.VehicleId))
   } catch (error) {
-    throw reported(error, {
+    throw logFailure(error, {
       location: 'ConvertAxleConfigString',
       description: 'Error occured while attempting to convert axle config string to axle config array.',
       code: 0,

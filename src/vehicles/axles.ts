@@ -4,7 +4,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
 import { all, run } from '@/database/query'
-import { id, rowsOf } from '@/database/rows'
+import { requiredId, rowsOf } from '@/database/rows'
 import type { VehicleChunkRecord } from '@/server/vehicles'
 import { ConvertAxleConfigString, type ParsedAxle } from './axleConfig'
 
@@ -37,7 +37,7 @@ function* axleInserts(axles: readonly ParsedAxle[]) {
       rowsOf(
         group,
         ({ vehicleId, axleOrder, axleType = '', numTyres = 0 }) => [
-          String(id(vehicleId)),
+          String(requiredId(vehicleId)),
           axleOrder,
           axleType,
           numTyres,

@@ -5,10 +5,10 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { CreateIndex_VehicleVRM } from '@/database/indexes'
 import { JobStatus, JobType } from '@/database/kinds'
-import { failure, logInfo, Reported, reported } from '@/database/log'
+import { failure, logInfo, Reported, logFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, oneDecoded } from '@/database/query'
-import { id, latest, rowsOf, storeRows, words, wordsOr } from '@/database/rows'
+import { requiredId, latest, rowsOf, storeRows, requiredText, textOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type { NewVehicle } from '@/server/newVehicles'
@@ -82,16 +82,16 @@ const columns = [
 ] as const
 
 const rowOf = (vehicle: VehicleChunkRecord) => [
-  String(id(vehicle.VehicleId)),
-  wordsOr(vehicle.Make, ''),
+  String(requiredId(vehicle.VehicleId)),
+  textOr(vehicle.Make, ''),
   vehicle.FleetId,
   vehicle.CompanyId,
   vehicle.OsvAxleConfig || 'NULL',
   flagOf(vehicle.IsTrailer),
-  wordsOr(vehicle.LastInspectedDate, 'NULL'),
-  wordsOr(vehicle.RegistrationNumber, ''),
-  wordsOr(vehicle.CompanyName, ''),
-  wordsOr(vehicle.FleetNumber, ''),
+  textOr(vehicle.LastInspectedDate, 'NULL'),
+  textOr(vehicle.RegistrationNumber, ''),
+  textOr(vehicle.CompanyName, ''),
+  textOr(vehicle.FleetNumber, ''),
   vehicle.LocationId,
 ]
 
@@ -186,10 +186,10 @@ export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries 
     [vehicle],
     ({ vehicleId, vrm, fleetId, fleetNumber, make, isTrailer, companyId, locationId = null, lastInspected }) => [
       vehicleId,
-      words(vrm),
+      requiredText(vrm),
       fleetId,
-      words(fleetNumber),
-      words(make),
+      requiredText(fleetNumber),
+      requiredText(make),
       flagOf(isTrailer),
       wholeNumber(companyId),
       locationId,
@@ -197,7 +197,7 @@ export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries 
     ],
     failed.location,
   )
-  if (!rows.length) throw reported(null, { ...failed, details: () => '' })
+  if (!rows.length) throw logFailure(null, { ...failed, details: () => '' })
   const names = [
     'id',
     'vrm',

@@ -1,6 +1,6 @@
 import { localDateTimeText } from '@/device/clock'
 import { JobType } from '@/database/kinds'
-import { reported } from '@/database/log'
+import { logFailure } from '@/database/log'
 import { encodeText } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { isServerThere } from '@/server/connection'
@@ -27,7 +27,7 @@ async function runCheck(check: Check, work: () => Promise<Outcome | null>, agree
     if (error instanceof SignedOut) throw error
     if (error instanceof CallFailed) return log(check, complete)
     const { message, stack } = error as Error
-    reported(error, {
+    logFailure(error, {
       location: check.location,
       description: 'Error occured while attempting to check for vehicle discrepancy.',
       code: 0,

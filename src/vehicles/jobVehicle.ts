@@ -1,9 +1,9 @@
 import { sql } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { database, transaction, type Queries } from '@/database/connection'
-import { failure, message, reported } from '@/database/log'
+import { failure, message, logFailure } from '@/database/log'
 import { one, run } from '@/database/query'
-import { words } from '@/database/rows'
+import { requiredText } from '@/database/rows'
 import { flagOf } from '@/database/text'
 import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
 import { isVehicleAwaited } from '@/upload/newVehicles'
@@ -12,9 +12,9 @@ import type { CurrentVehicle } from './current'
 
 function registrations(jobId: string, chosen: CurrentVehicle, former: CurrentVehicle) {
   try {
-    return [words(chosen.vrm), words(former.vrm)] as const
+    return [requiredText(chosen.vrm), requiredText(former.vrm)] as const
   } catch (error) {
-    throw reported(error, {
+    throw logFailure(error, {
       location: 'UpdateJobVehicleData',
       description: 'Failed to update job record with changed vehicle details.',
       code: 0,
@@ -102,7 +102,7 @@ async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: 
       .updateTable('pending_newjobs')
       .set({
         vehicleid: vehicleId,
-        vehiclevrm: words(vrm),
+        vehiclevrm: requiredText(vrm),
         fleetid: fleetId,
         holdinqueue: flagOf(await isVehicleAwaited(vehicleId, tx)),
       })

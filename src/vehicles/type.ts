@@ -2,7 +2,7 @@ import { device, session } from '@/device/stores'
 import { wholeNumber, type Id } from '@/database/text'
 import { GetAllVehicleTypes, GetFullVehicleTypeSettings } from '@/reference/vehicleTypes'
 import type { CompanySettings } from '@/server/companySettings'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 
 export interface CurrentVehicleType {
   vehicleTypeId: number
@@ -26,7 +26,7 @@ export const currentFieldRules = ({ EnableVehicleTypes }: CompanySettings) =>
 
 /** Gives all types, and the chosen one: the job's, or the default from the settings. */
 export async function listVehicleTypes(ofJob: Id = null) {
-  const types = ((await inPassing(GetAllVehicleTypes())) ?? []).map(type => ({
+  const types = ((await nullIfFailed(GetAllVehicleTypes())) ?? []).map(type => ({
     value: type.vehicleTypeId!,
     text: type.vehicleTypeName ?? '',
   }))

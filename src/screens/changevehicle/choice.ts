@@ -1,6 +1,6 @@
 import { localDateTimeText } from '@/device/clock'
 import { isOver, ScreenLeft } from '@/components/actions'
-import { reported } from '@/database/log'
+import { logFailure } from '@/database/log'
 import { CheckConnectionToServer } from '@/server/connection'
 import { createVehicle } from '@/upload/newVehicles'
 import type { VehicleAxle } from '@/vehicles/axleConfig'
@@ -74,7 +74,7 @@ export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetN
     show(null)
     if (isOver(error)) throw error
     const description = 'Failed to lookup/create new vehicle'
-    reported(error, {
+    logFailure(error, {
       file: 'changevehicle',
       location: 'button_newvehicle_add on click',
       description,

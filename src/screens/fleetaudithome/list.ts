@@ -16,8 +16,8 @@ import {
   type FleetAuditJobRecord,
 } from '@/server/audits'
 import { isServerThere } from '@/server/connection'
-import { inPassing } from '@/server/failures'
-import { dated, serverTime } from '@/server/jobs'
+import { nullIfFailed } from '@/server/failures'
+import { timeOrNull, serverTime } from '@/server/jobs'
 
 export interface AuditRow {
   jobId: string
@@ -76,7 +76,7 @@ async function rowsOf(entries: readonly Entry[]): Promise<AuditRow[]> {
     const fleet = fleets.find(({ id }) => id === wholeNumber(fleetId))
     if (!fleet && !isHeld) return []
     const location = locations.find(({ id }) => id === wholeNumber(locationId))
-    const time = dated(scheduled)
+    const time = timeOrNull(scheduled)
     return {
       jobId,
       status,
@@ -126,7 +126,7 @@ export async function PopulateAuditsToDo(): Promise<AuditToDo[] | null> {
 /** The device's own, and then what only the server has paused, where it is asked. */
 export async function PopulateAuditsOnHold(paused: string, isServerAsked = true): Promise<AuditRow[]> {
   const ended = await endedHere()
-  const onServer = isServerAsked && (await isServerThere()) ? ((await inPassing(GetAllFleetAudits())) ?? []) : []
+  const onServer = isServerAsked && (await isServerThere()) ? ((await nullIfFailed(GetAllFleetAudits())) ?? []) : []
   const jobs = await allDecoded(
     database
       .selectFrom('jobs')
@@ -155,7 +155,7 @@ export async function CheckForJobStatusDiscrepancy() {
   const ended = await GetIdsOfJobsEndedHere()
   const { parents, children } = await GetAllAuditJobs()
   if (!(await isServerThere())) return
-  const onServer = (await inPassing(GetKorvelPausedFleetAuditJobs()))?.paused
+  const onServer = (await nullIfFailed(GetKorvelPausedFleetAuditJobs()))?.paused
   if (!onServer?.all.length) return
   const audits = new Set(onServer.parents.map(({ jobId }) => String(jobId)))
   const inspections = new Set(onServer.all.map(({ jobId }) => String(jobId)).filter(id => !audits.has(id)))

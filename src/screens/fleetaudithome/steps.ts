@@ -20,7 +20,7 @@ import { changeJob } from '@/jobs/updates'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { GetKorvelPausedFleetAuditJobs } from '@/server/audits'
 import { CheckConnectionToServer, isServerThere } from '@/server/connection'
-import { CallFailed, inPassing } from '@/server/failures'
+import { CallFailed, nullIfFailed } from '@/server/failures'
 import { PushCancelJobUpdate, type ServerJobRecord } from '@/server/jobs'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { hideAudit, type AuditToDo } from './list'
@@ -99,7 +99,7 @@ export async function RejectAudit({ jobId, planned }: AuditToDo, comments: strin
 /** The audit and its inspections that are paused. Stores nothing. */
 async function download(auditId: string): Promise<ServerJobRecord[] | Hindrance> {
   if ((await CheckConnectionToServer()).quality === 'none') return 'notDownloaded'
-  const onServer = await inPassing(GetKorvelPausedFleetAuditJobs())
+  const onServer = await nullIfFailed(GetKorvelPausedFleetAuditJobs())
   if (!onServer) return 'notDownloaded'
   const inspections = onServer.paused.all.filter(({ referralParentJobId }) => String(referralParentJobId) === auditId)
   const jobs: ServerJobRecord[] = []

@@ -12,7 +12,7 @@ import { GetIdsOfJobsOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere, GetListOfJobIds_ForListOfStatusIds } from '@/jobs/lookups'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
 import { isServerThere } from '@/server/connection'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { GetListOfAvailableJobIds, GetNumberOfJobsOnHold } from '@/server/jobs'
 import { GetCasingsCount } from '@/stock/casings'
 
@@ -49,7 +49,7 @@ export async function UpdateJobsOnHoldCounter(counters: Counters) {
     return
   }
   const onHold = await jobsOnHold()
-  counters.fleetAudits = (await inPassing(GetAllFleetAuditJobs_Count())) ?? 0
+  counters.fleetAudits = (await nullIfFailed(GetAllFleetAuditJobs_Count())) ?? 0
   counters.onHold = onHold
 }
 

@@ -11,7 +11,7 @@ import {
 } from '@/jobs/counts'
 import { LogOutKorvelUser } from '@/server/account'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { inPassing, type CallFailed } from '@/server/failures'
+import { nullIfFailed, type CallFailed } from '@/server/failures'
 import { stockFailureText, WmsLogout } from '@/server/stock'
 import { UploadQueue_ReleaseAllItems } from '@/upload/queue'
 import { duringUpload, UploadCachedData } from '@/upload/run'
@@ -23,11 +23,11 @@ export const countToHandle = async () => (await GetCountOfItemsInUploadQueue()) 
  * The last upload: all that waits on the device, what was held too. Waits for one that is under way, and keeps others from
  * starting. Resolves to whether nothing is left.
  */
-export const uploadEverything = (goesOn: () => Promise<boolean>) =>
+export const uploadEverything = (mayGoOn: () => Promise<boolean>) =>
   duringUpload(async () => {
     try {
       await UploadQueue_ReleaseAllItems()
-      if (await GetCountOfAllItemsAwaitingUpload()) await UploadCachedData(goesOn)
+      if (await GetCountOfAllItemsAwaitingUpload()) await UploadCachedData(mayGoOn)
       return !(await GetCountOfAllItemsAwaitingUpload())
     } catch {
       return false
@@ -63,12 +63,12 @@ const vanIsNeeded = async () =>
 export async function Signout(settings: CompanySettings, anyway: boolean) {
   if (usesLiveStock(settings)) {
     if (!anyway) await LiveStockLogout()
-    else if (!(await vanIsNeeded())) await inPassing(LiveStockLogout())
+    else if (!(await vanIsNeeded())) await nullIfFailed(LiveStockLogout())
   }
   const token = session.get('sessiontoken')
   // From here on nothing else asks the server.
   endSession()
-  await inPassing(LogOutKorvelUser(token ?? ''))
+  await nullIfFailed(LogOutKorvelUser(token ?? ''))
 }
 
 export const warehouseRefusal = (refusal: CallFailed) =>

@@ -1,5 +1,5 @@
 import { isOver } from '@/components/actions'
-import { message, Reported, reported, timedFault } from '@/database/log'
+import { message, Reported, logFailure, timedFault } from '@/database/log'
 import type { Counts } from './newDataCounts'
 import type { signInTexts } from './texts'
 
@@ -25,5 +25,5 @@ export const ended = (cause?: unknown) => new Reported('The sign-in has ended', 
 /** For what the sign-in can do without. The end of the session or the screen is not among that. */
 export function goOn(error: unknown) {
   if (isOver(error)) throw error
-  reported(error, { file: 'index', location: 'SignIn', description: message(error), code: 100, details: timedFault })
+  logFailure(error, { file: 'index', location: 'SignIn', description: message(error), code: 100, details: timedFault })
 }

@@ -1,7 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { deviceIdentifier } from '@/device/identity'
 import { session } from '@/device/stores'
-import { CreateLogEntry, message, Reported, told } from '@/database/log'
+import { CreateLogEntry, message, Reported, alertFailure } from '@/database/log'
 import { GetCountOfUnassignedWorkItems } from '@/jobs/counts'
 import { inspectOn } from '@/jobs/currentJob'
 import { GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy } from '@/jobs/inspections'
@@ -13,7 +13,7 @@ import { GetWheelWork } from '@/jobs/wheelWork'
 import { GetFleetRecord_ByFleetId } from '@/reference/fleets'
 import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId } from '@/reference/policies'
 import type { CompanySettings } from '@/server/companySettings'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import type { CurrentVehicle } from '@/vehicles/current'
 import { ZeroVehicleIdCheck } from '@/vehicles/placeholder'
 import { readVehicleTypes } from '@/vehicles/type'
@@ -50,7 +50,7 @@ async function readJob(jobId: string) {
   try {
     return await GetTabletJobById(jobId)
   } catch (error) {
-    throw told(`Unable to load details for job - ${jobId}`, error)
+    throw alertFailure(`Unable to load details for job - ${jobId}`, error)
   }
 }
 
@@ -90,7 +90,7 @@ function notOpened(jobId: string, what: string, error: unknown): Reported {
       code: 0,
     })
   }
-  return told(`An error occured while opening job ${jobId}. Returning to Home screen...`, error)
+  return alertFailure(`An error occured while opening job ${jobId}. Returning to Home screen...`, error)
 }
 
 /** All that the screen shows of the job. Where that can't be had, the fitter is told. */
@@ -116,9 +116,9 @@ export async function readOpenJob(jobId: string, settings: CompanySettings = {})
       mileagePhoto: (await GetMileagePhotoDetailsByJob(jobId))?.image ?? null,
       registrationPhoto:
         settings.AdditionalPhotosEnabled && !inspection
-          ? ((await inPassing(GetRegPhotoDetailsByJob(jobId)))?.image ?? null)
+          ? ((await nullIfFailed(GetRegPhotoDetailsByJob(jobId)))?.image ?? null)
           : null,
-      policies: (await inPassing(readPolicies(job))) ?? [],
+      policies: (await nullIfFailed(readPolicies(job))) ?? [],
     }
   } catch (error) {
     throw notOpened(jobId, `Error Message: ${message(error)}`, error)

@@ -1,4 +1,4 @@
-import { told } from '@/database/log'
+import { alertFailure } from '@/database/log'
 import type { Id } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { axlesOf } from '@/vehicles/axleConfig'
@@ -13,7 +13,7 @@ async function readVehicle(vehicleId: string): Promise<CurrentVehicle | null> {
     const row = await GetVehicleDetailsById(vehicleId)
     return row && (await vehicleOf(row))
   } catch (error) {
-    throw told('Failed to read vehicle details!', error)
+    throw alertFailure('Failed to read vehicle details!', error)
   }
 }
 

@@ -8,8 +8,8 @@ import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import { isServerThere } from '@/server/connection'
-import { inPassing } from '@/server/failures'
-import { dated, LoadJobsOnHold, serverTime } from '@/server/jobs'
+import { nullIfFailed } from '@/server/failures'
+import { timeOrNull, LoadJobsOnHold, serverTime } from '@/server/jobs'
 
 export interface OnHoldJob {
   jobId: string
@@ -28,7 +28,7 @@ export interface OnHoldJob {
 type Entry = Omit<OnHoldJob, 'type' | 'isIndividualInspection'>
 
 function timeText(time: number | null) {
-  const text = GenerateDisplayDate(dated(time))
+  const text = GenerateDisplayDate(timeOrNull(time))
   return text === -1 ? '' : text
 }
 
@@ -56,7 +56,7 @@ async function LoadCachedJobs(): Promise<Entry[]> {
 
 async function serversJobs(): Promise<Entry[] | null> {
   if (!(await isServerThere())) return null
-  const jobs = await inPassing(LoadJobsOnHold())
+  const jobs = await nullIfFailed(LoadJobsOnHold())
   return (
     jobs &&
     jobs.map(job => ({

@@ -1,13 +1,13 @@
 import type { ScreenName } from '@/device/page'
 import { JobStatus, JobType } from '@/database/kinds'
 import { logInfo } from '@/database/log'
-import { holdJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { bringJobToDevice, isHindrance, type Hindrance } from '@/jobs/download'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { openJob } from '@/jobs/currentJob'
 import { lacksPhotos, SaveJobPhotosLocally } from '@/jobs/saveLocally'
 import { markResumed } from '@/jobs/steps'
 import { isServerThere } from '@/server/connection'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 
 export type Resumption =
@@ -36,7 +36,7 @@ export async function resumeJob(rowId: string, jobTypeId: number): Promise<Resum
   if (endHere) return endHere
   // A job that was made here can have had its server id since it was listed.
   const jobId = held?.id ?? rowId
-  const job = await holdJob(jobId, jobTypeId)
+  const job = await bringJobToDevice(jobId, jobTypeId)
   if (isHindrance(job)) return job
   const endThere = endOf(job?.jobStatusId)
   if (endThere) {
@@ -45,7 +45,7 @@ export async function resumeJob(rowId: string, jobTypeId: number): Promise<Resum
     return endThere
   }
   // The work goes on without its photos, and the next resume asks for them again.
-  if ((await lacksPhotos(jobId)) && (await isServerThere())) await inPassing(SaveJobPhotosLocally(jobId))
+  if ((await lacksPhotos(jobId)) && (await isServerThere())) await nullIfFailed(SaveJobPhotosLocally(jobId))
   await markResumed(jobId)
   void logInfo({
     file: 'jobsonhold',

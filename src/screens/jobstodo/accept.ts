@@ -11,7 +11,7 @@ import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { markAccepted } from '@/jobs/steps'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { findServer } from '@/server/connection'
+import { askForServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import type { ServerJobRecord } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
@@ -53,7 +53,7 @@ export async function AcceptJob(
   try {
     // On an earlier visit to the screen, after the list was filled for this one.
     if (countsAsAccepted(await GetCurrentJobStatus_ForJobId(jobId))) return 'accepted'
-    if (!(await findServer())) return 'notDownloaded'
+    if (!(await askForServer())) return 'notDownloaded'
     const taken = await hindranceOfAllocation(jobId)
     if (taken) return taken
     const job = await downloadJob(jobId)

@@ -4,7 +4,7 @@ import { downloadJob, isHindrance } from '@/jobs/download'
 import { GetCurrentJobStatus_ForJobId, GetTabletJobById } from '@/jobs/lookups'
 import { GetWorkItemTypes } from '@/reference/descriptions'
 import { GetFleetName_ForFleetId } from '@/reference/fleets'
-import { findServer, isServerThere } from '@/server/connection'
+import { askForServer, isServerThere } from '@/server/connection'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 
 /** The work at a wheel. */
@@ -105,7 +105,7 @@ export async function LoadDetails(
   isAccepted: boolean,
 ): Promise<JobDetails | 'notAllocated' | 'notDownloaded'> {
   const held = await GetTabletJobById(jobId)
-  const isThere = held ? await isServerThere() : await findServer()
+  const isThere = held ? await isServerThere() : await askForServer()
   const job = isThere ? await downloadJob(jobId) : 'notDownloaded'
   const known = { dialog: 'modal_details', jobId, canAccept: !isAccepted } as const
   if (!isHindrance(job)) {

@@ -11,7 +11,7 @@ import { GetListOfJobIds_ForListOfStatusIds, GetListOfJobIdsForPendingStatusUpda
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { isServerThere } from '@/server/connection'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
 
 export interface ToDoJob {
@@ -204,7 +204,7 @@ export async function PopulateToDoList(): Promise<ToDoList> {
   if (!(await isServerThere())) return offlineList()
   // Before the server makes its list: it can hear of them meanwhile.
   const before = await knownJobs()
-  const available = await inPassing(LoadJobsToDo())
+  const available = await nullIfFailed(LoadJobsToDo())
   return available ? onlineList(available, before) : offlineList()
 }
 

@@ -2,14 +2,14 @@ import { database } from '@/database/connection'
 import { failure } from '@/database/log'
 import { run } from '@/database/query'
 import { isServerThere } from '@/server/connection'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { BatchStatusUpdate_RecievedByTablet } from '@/server/statusUpdates'
 
 /** Tells the server which jobs have reached the device; where the connection has gone, the next upload does. */
 export async function ConfirmRecievedJobs(recievedJobs: readonly string[]) {
   if (!recievedJobs.length) return
   if (await isServerThere()) {
-    await inPassing(BatchStatusUpdate_RecievedByTablet(recievedJobs))
+    await nullIfFailed(BatchStatusUpdate_RecievedByTablet(recievedJobs))
     return
   }
   const recieveddate = Date.now()

@@ -1,12 +1,12 @@
 import { isOver } from '@/components/actions'
 import { transaction } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { told } from '@/database/log'
+import { alertFailure } from '@/database/log'
 import { encodeText } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { markJobRejected, type Rejection } from '@/jobs/rejection'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
-import { findServer } from '@/server/connection'
+import { askForServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { isJobAllocated } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
@@ -20,7 +20,7 @@ export type Outcome =
 
 /** Null where the server can't say. */
 async function isAllocated(jobId: string): Promise<boolean | null> {
-  if (!(await findServer())) return null
+  if (!(await askForServer())) return null
   try {
     return await isJobAllocated(jobId)
   } catch (error) {
@@ -41,7 +41,7 @@ async function tellServer(jobId: string, { comments, reasonId }: Rejection) {
       rejectionTypeId: reasonId,
     })
   } catch (error) {
-    if (error instanceof CallFailed) throw told(`Failed to reject job. Error ${error.status}`, error)
+    if (error instanceof CallFailed) throw alertFailure(`Failed to reject job. Error ${error.status}`, error)
     throw error
   }
 }

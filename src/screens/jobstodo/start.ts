@@ -2,7 +2,7 @@ import { localDateTimeText } from '@/device/clock'
 import type { ScreenName } from '@/device/page'
 import { JobType } from '@/database/kinds'
 import { logInfo } from '@/database/log'
-import { hindranceOfAllocation, holdJob, isHindrance, type Hindrance } from '@/jobs/download'
+import { hindranceOfAllocation, bringJobToDevice, isHindrance, type Hindrance } from '@/jobs/download'
 import { hasEnded } from '@/jobs/lists'
 import { CheckIfJobExists } from '@/jobs/lookups'
 import { openJob } from '@/jobs/currentJob'
@@ -43,7 +43,7 @@ export async function startJob(
   const taken = await hindranceOfAllocation(jobId)
   if (taken) return taken
   const isNew = !(await CheckIfJobExists(jobId))
-  const job = await holdJob(jobId, jobTypeId)
+  const job = await bringJobToDevice(jobId, jobTypeId)
   if (isHindrance(job)) return job
   if (job && hasEnded(job.jobStatusId)) return 'gone'
   if (job && isNew && !isSupply(jobTypeId)) await VehicleDiscrepancyCheck_JobsToDo(job)

@@ -2,7 +2,7 @@ import type { ScreenName } from '@/device/page'
 import { transaction, type Queries } from '@/database/connection'
 import { Reported } from '@/database/log'
 import type { Choice } from '@/database/query'
-import { words } from '@/database/rows'
+import { requiredText } from '@/database/rows'
 import { isSet, wholeNumber } from '@/database/text'
 import { CreateNewJob } from '@/jobs/newJob'
 import { openJob } from '@/jobs/currentJob'
@@ -88,7 +88,7 @@ export async function ProcessStart({
         vrm: isSet(vrm) ? vrm : vehicle.fleetnumber,
       },
       answers,
-      { vehiclevrm: words(vrm), drivername: '', vehicleTypeId, osvaxleconfig: vehicle.osvaxleconfig },
+      { vehiclevrm: requiredText(vrm), drivername: '', vehicleTypeId, osvaxleconfig: vehicle.osvaxleconfig },
       tx,
     )
   })

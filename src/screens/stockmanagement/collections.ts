@@ -5,7 +5,7 @@ import { acceptedStatuses, countsAsAccepted } from '@/jobs/lists'
 import { GetNonAuditJobIds_ByStatusAndType } from '@/jobs/lookups'
 import { companySettings } from '@/server/companySettings'
 import { CheckConnectionToServer } from '@/server/connection'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { LoadJobsToDo } from '@/server/jobs'
 import { ClearDeletedRequests, ProcessLiveStockRequests, refreshInTurn, type RefreshLog } from '@/stock/requests'
 
@@ -25,7 +25,7 @@ const log: RefreshLog = {
 export const RefreshRequests = () =>
   refreshInTurn(async (): Promise<null> => {
     if ((await CheckConnectionToServer()).quality === 'none') return null
-    const available = await inPassing(LoadJobsToDo())
+    const available = await nullIfFailed(LoadJobsToDo())
     const held = await GetNonAuditJobIds_ByStatusAndType([...acceptedStatuses, JobStatus.Paused])
     const accepted = (available ?? [])
       .filter(({ jobStatusId }) => countsAsAccepted(jobStatusId))

@@ -1,6 +1,6 @@
 import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { WorkItemType } from '@/database/kinds'
-import { failure, told } from '@/database/log'
+import { failure, alertFailure } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
 import { encodeText, flagOf, flagOrNull, isSet, orEmpty, wholeNumber, yesOrNo, type Id } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
@@ -187,7 +187,7 @@ export async function deleteLine(form: Lines, { row, id, tyres }: SuppliedTyre) 
     })
     for (const tyre of booked) Object.assign(tyre, { jobId: null, wheelPosition: null })
   } catch (error) {
-    throw told('Failed to delete work item', error)
+    throw alertFailure('Failed to delete work item', error)
   }
   form.lines = form.lines.filter(line => line.row !== row)
 }

@@ -9,7 +9,7 @@ import { currentJob } from '@/jobs/currentJob'
 import type { WorkItem } from '@/jobs/workItems'
 import { GetTabletTyreConditions } from '@/reference/choices'
 import { companySettings, type CompanySettings } from '@/server/companySettings'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { currentFieldRules } from '@/vehicles/type'
 import { isField, stateOf, type Field, type FieldRules } from './fields'
 
@@ -78,8 +78,8 @@ export interface TyreReport {
 /** Without the rules of the vehicle type, the conditions or the photos it goes on. */
 export async function openReport(): Promise<TyreReport> {
   const settings = companySettings()
-  const vehicleType = await inPassing(currentFieldRules(settings))
-  const conditions = (await inPassing(GetTabletTyreConditions())) ?? []
+  const vehicleType = await nullIfFailed(currentFieldRules(settings))
+  const conditions = (await nullIfFailed(GetTabletTyreConditions())) ?? []
   return {
     settings,
     rules: { vehicleType, isAudit: currentJob().inspection === 'audit' },

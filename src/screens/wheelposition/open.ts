@@ -10,7 +10,7 @@ import { AllowFollowUpWorkForFleet } from '@/reference/fleets'
 import { identityFields, isSameChoice, judgeTyre, offerFor } from '@/reference/tyreCascade'
 import type { TyreIdentity } from '@/reference/tyreIdentity'
 import { companySettings, usesLiveStock } from '@/server/companySettings'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { currentFieldRules } from '@/vehicles/type'
 import { PopulateCasingStockIdDropdown, suggestedBarcode } from './casings'
 import { changes, inspectOnly, set } from './changes'
@@ -40,7 +40,7 @@ type Voice = Pick<Visit, 'notice' | 'mayReturnStock'>
 
 async function readVisit({ goods, services }: Lists, position: string, voice: Voice): Promise<Visit> {
   const settings = companySettings()
-  const vehicleType = await inPassing(currentFieldRules(settings))
+  const vehicleType = await nullIfFailed(currentFieldRules(settings))
   return {
     settings,
     hasLiveStock: usesLiveStock(settings),

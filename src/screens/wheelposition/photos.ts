@@ -12,7 +12,7 @@ import {
   GetGalleryPhotoDetailsByJobAndPosition,
   GetPhotoDetailsByJobAndWheelPosition,
 } from '@/jobs/photos'
-import { inPassing } from '@/server/failures'
+import { nullIfFailed } from '@/server/failures'
 import { isAmount, isWorkedOn, kinds, photoKinds, type PhotoForm, type PhotoKind, type TypedPhotos } from './photoKinds'
 
 type Source = 'Camera' | 'Gallery'
@@ -46,8 +46,8 @@ const readPlain = {
 
 /** Where they can't be read, the screen opens without them. */
 export const loadPlainPhotos = async ({ jobId, position }: Wheel): Promise<PlainPhotos> => ({
-  Camera: held(await inPassing(readPlain.Camera(jobId, position))),
-  Gallery: held(await inPassing(readPlain.Gallery(jobId, position))),
+  Camera: held(await nullIfFailed(readPlain.Camera(jobId, position))),
+  Gallery: held(await nullIfFailed(readPlain.Gallery(jobId, position))),
 })
 
 /**
@@ -98,7 +98,7 @@ export async function PopulateAdditionalPhotos(
 ): Promise<TypedPhotos> {
   const none = Object.fromEntries(kinds.map(([kind]) => [kind, []])) as unknown as TypedPhotos['held']
   const photos = { held: none, forceTorquePhoto: false }
-  const stored = isWorkedOn(form) ? await inPassing(GetPhotoDetailsByJobAndWheelPosition(jobId, position)) : null
+  const stored = isWorkedOn(form) ? await nullIfFailed(GetPhotoDetailsByJobAndWheelPosition(jobId, position)) : null
   for (const { id, type, image } of stored?.photos ?? []) {
     if (type !== null && Object.hasOwn(photoKinds, type)) hold(photos, type as PhotoKind, id, image ?? '')
   }
@@ -162,7 +162,7 @@ export const hasWork = async (jobId: string, position: string, on: Queries) =>
 
 /** A wheel that is left without work keeps no photos. Where that can't be told they stay, and nobody is kept on the screen. */
 export const CancelAdditionalPhotos = ({ jobId, position }: Wheel) =>
-  inPassing(
+  nullIfFailed(
     transaction(async tx => {
       if (!(await hasWork(jobId, position, tx))) await DeletePhotosByPositionAndJobId(jobId, position, tx)
     }),
