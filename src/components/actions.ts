@@ -17,11 +17,16 @@ export const isSettled = (error: unknown) => isOver(error) || (error instanceof 
 type Work<Values extends unknown[]> = (...values: Values) => unknown
 type Tapped = <Values extends unknown[]>(work: Work<Values>) => (...values: Values) => Promise<void>
 
-/** What the fitter sets off in a screen, or in a dialog over it. All of it settles, and he is told once of what failed. */
+/**
+ * What the fitter sets off in a screen, or in a dialog over it. All of it settles, and he is told once of what failed.
+ */
 export interface Actions {
   /** An action runs; no other starts meanwhile. */
   readonly busy: ShallowRef<boolean>
-  /** What a tap runs; an `AppButton` does it by itself. It waits for the saves before it, and is given up if one of them fails. */
+  /**
+   * What a tap runs; an `AppButton` does it by itself. It waits for the saves before it, and is given up if one of them
+   * fails.
+   */
   readonly action: Tapped
   /** What a field runs when its value has changed: one after the other, and never dropped. */
   readonly save: Tapped

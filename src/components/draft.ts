@@ -12,7 +12,10 @@ type Fields = Record<string, unknown>
 const textOf = (value: unknown) => JSON.stringify(value instanceof Set ? [...(value as Set<unknown>)] : (value ?? null))
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value)
 
-/** The value, to stand where the form has the other. What an earlier version of the app did not keep is as the form has it. */
+/**
+ * The value, to stand where the form has the other. What an earlier version of the app did not keep is as the form has
+ * it.
+ */
 function fitted(value: unknown, present: unknown): unknown {
   if (value === null || (present ?? null) === null) return value
   if (kindOf(value) !== kindOf(present)) throw new Error(`A ${kindOf(value)} can't stand for a ${kindOf(present)}`)
@@ -33,16 +36,18 @@ function lay(form: Fields, [field, text]: DraftField) {
 interface Restoring<Form> {
   /** Of a wheel. */
   position?: string
-  /** What the screen fills in by itself, otherwise each time: it stays as it stood beside what the fitter has entered. */
+  /**
+   * What the screen fills in by itself, otherwise each time: it stays as it stood beside what the fitter has entered.
+   */
   filled?: readonly (keyof Form & string)[]
   /** The fields that are kept; all where it is left out. */
   only?: readonly (keyof Form & string)[]
 }
 
 /**
- * Keeps what the fitter enters on a form until he saves it or leaves the screen. Where the page ends before that, the form is as he left it
- * when the screen opens again for the same job. On the way to `through` and back it stays too. A screen can have several, of fields with
- * different names.
+ * Keeps what the fitter enters on a form until he saves it or leaves the screen. Where the page ends before that, the
+ * form is as he left it when the screen opens again for the same job. On the way to `through` and back it stays too. A
+ * screen can have several, of fields with different names.
  */
 export function useDraft(screen: Screen, through?: ScreenName) {
   let key: DraftKey | null = null
@@ -86,7 +91,10 @@ export function useDraft(screen: Screen, through?: ScreenName) {
       isBegun = true
     })
 
-  /** The page can end with the next letter: each is written at once, or together with others after the write that is under way. */
+  /**
+   * The page can end with the next letter: each is written at once, or together with others after the write that is
+   * under way.
+   */
   function touch(field: string) {
     touched.add(field)
     if (willWrite) return

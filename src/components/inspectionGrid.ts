@@ -13,7 +13,9 @@ export const draftOf = <Row extends { wheelPosition: string }>(rows: readonly Ro
 export interface GridColumn<Row> {
   /** A sign shows none of its own: the slot with its name does. */
   field: keyof Row & string
-  /** Its control is `input_`, `checkbox_` or `select_`, this and the wheel position; an answer's buttons begin with it. */
+  /**
+   * Its control is `input_`, `checkbox_` or `select_`, this and the wheel position; an answer's buttons begin with it.
+   */
   name: string
   label: string
   kind: 'reading' | 'tick' | 'words' | 'answer' | 'choice' | 'sign'

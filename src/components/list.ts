@@ -14,7 +14,10 @@ export interface Column<Row> {
   text?: (row: Row) => string
   /** What it is sorted by, where that is not its text. */
   sortedBy?: (row: Row) => string
-  /** The title heads a card, with the count beside it; what is loud stands out, an id is cut off where it is too long, and a text keeps its lines. */
+  /**
+   * The title heads a card, with the count beside it; what is loud stands out, an id is cut off where it is too long,
+   * and a text keeps its lines.
+   */
   look?: 'title' | 'count' | 'loud' | 'id' | 'lines'
   /** It stands right of the title of a card, of some rows or of all. */
   beside?: boolean | ((row: Row) => boolean)

@@ -4,7 +4,9 @@ const doubleTap = 400
 /** From the middle of a gloved finger. */
 const reach = 48
 
-/** The second of two quick taps was meant for what stood there before: what comes or ends under a finger rests first. */
+/**
+ * The second of two quick taps was meant for what stood there before: what comes or ends under a finger rests first.
+ */
 export function useRest() {
   const resting = ref(false)
   function rest() {

@@ -10,9 +10,9 @@ export function useRiskAssessment(screen: Screen) {
   const riskForm = useDialog<RiskForm, boolean>()
 
   /**
-   * Gives what `QueueRiskAnswers` stores in the transaction that starts the job: nothing where nothing is asked. Null where work must
-   * not start: the fitter has been told, or has given it up. A job that the device holds is given by its id: it keeps the answers of each attempt, and the
-   * form opens with them.
+   * Gives what `QueueRiskAnswers` stores in the transaction that starts the job: nothing where nothing is asked. Null
+   * where work must not start: the fitter has been told, or has given it up. A job that the device holds is given by
+   * its id: it keeps the answers of each attempt, and the form opens with them.
    */
   async function assessRisks(jobTypeId: number, jobId?: string): Promise<RiskAnswers | null> {
     const form = companySettings().RiskAssessmentEnabled ? await GetRiskForm(jobTypeId, jobId) : null

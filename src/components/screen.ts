@@ -23,7 +23,10 @@ export interface Screen extends Actions {
   readonly partings: ((to: ScreenName) => Promise<unknown>)[]
   readonly begin: () => Promise<void>
   readonly isLeft: () => boolean
-  /** Runs until the screen is left, the first time at once if told so; a run that takes longer is not overtaken by the next. */
+  /**
+   * Runs until the screen is left, the first time at once if told so; a run that takes longer is not overtaken by the
+   * next.
+   */
   readonly every: (milliseconds: number, work: () => Promise<unknown>, atOnce?: boolean) => void
   /** Leaves once everything typed is saved. */
   readonly relocate: (to: ScreenName) => Promise<void>
@@ -34,7 +37,10 @@ export interface Screen extends Actions {
 }
 
 interface Habits {
-  /** What log entries and the next screen know it by, where that is not its name. A tool has none: it stands for the screen that opened it. */
+  /**
+   * What log entries and the next screen know it by, where that is not its name. A tool has none: it stands for the
+   * screen that opened it.
+   */
   pageName?: string | null
   /** Uploads run under every screen but those that say no. */
   uploads?: false | { after: () => Promise<void> }

@@ -4,7 +4,10 @@ import { isSettled, logFault } from './actions'
 import { useList } from './list'
 import type { Screen } from './screen'
 
-/** What the van carries, or is to fetch: what the device knows shows at once, and what the warehouse has takes its place when it comes. */
+/**
+ * What the van carries, or is to fetch: what the device knows shows at once, and what the warehouse has takes its place
+ * when it comes.
+ */
 export function useVanList<Row>(
   screen: Pick<Screen, 'name'>,
   read: () => Promise<readonly Row[]>,

@@ -24,7 +24,7 @@ export function forgetId(id: string) {
 
 export const forgetIds = () => replaced.clear()
 
-/** For ids that are kept outside the database: who read one before it was replaced can store it after. */
+/** For ids that are stored outside the database: an id can have been replaced since it was read. */
 export const latestId = (id: string) => replaced.get(id)?.newId ?? id
 
 /** Tests set this to hear of old ids that a statement names elsewhere, and which may therefore miss their record. */

@@ -13,7 +13,10 @@ const told = () =>
   rows(`select transactionType, itemId, uniqueId, vehicleStockId, wheelPosition, destination from livestock_transactions
   where id > 3 and jobId = '7' and id in (select itemid from uploadqueue where jobid = '7') order by id`)
 
-/** A tyre and a wheel, a casing, a removed tyre, and four add-on items: one that is made, one that is not yet, and one of each that is removed. */
+/**
+ * A tyre and a wheel, a casing, a removed tyre, and four add-on items: one that is made, one that is not yet, and one
+ * of each that is removed.
+ */
 beforeEach(async () => {
   device.set('currentVehicleContainer', 'VAN-7')
   await rows(`insert into cache_vehiclestock (id, itemId, uniqueId, jobId, wheelPosition, isAncillaryStock) values

@@ -5,7 +5,7 @@ import { IsWmsAcceptanceSet } from '@/server/stock'
 import { AcceptInvoice, sendAgainOnConflict } from '@/server/stockWrites'
 import { NotAccepted } from './unsent'
 
-/** Some of what a job does with stock the warehouse takes only once it has heard that the job was accepted. */
+/** Makes sure that the warehouse knows of the job's acceptance. Some movements it accepts only after that. */
 export async function ensureAcceptance(jobId: string, file: string, location: string) {
   let description = 'Error checking acceptance status'
   try {

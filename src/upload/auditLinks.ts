@@ -9,7 +9,7 @@ import { keep, remove, taken, tryAgain, type Outcome, type QueuedItem } from './
 const file = 'backgroundupload'
 const location = 'ProcessNewInspectionAuditId'
 
-/** Tells the server to which audit an inspection belongs, once it knows both. */
+/** Tells the server to which audit an inspection belongs. It waits until the server knows both. */
 export async function ProcessNewInspectionAuditId({ jobid }: QueuedItem): Promise<Outcome> {
   const inspection = await one(
     database.selectFrom('jobs').select('parentjobid').where('id', '=', jobid),
@@ -23,7 +23,7 @@ export async function ProcessNewInspectionAuditId({ jobid }: QueuedItem): Promis
   const auditId = await GetServerJobId(parentjobid)
   if (!auditId) {
     if (await GetPendingJob(parentjobid ?? '')) return keep
-    // The office can have cancelled the audit: it has left the device.
+    // Where the office has cancelled the audit, it is no longer on the device, and there is nothing to tell.
     return isSet(parentjobid) && !(await CheckIfJobExists(parentjobid!)) ? remove() : tryAgain
   }
   return (await SetParentJobId(jobid, auditId)) ? taken() : tryAgain

@@ -14,7 +14,7 @@ import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
 
-/** The server is to hear of the vehicle's new axles, all of them, from the front. `modified` is when the fitter changed them. */
+/** Queues all axles of a vehicle for the server, from front to back. `modified` is the time of the change. */
 export const AddAxleConfigChangeToUploadQueue = (
   vehicleId: string,
   modified: number,
@@ -72,7 +72,7 @@ async function ReadAxleConfigFromUploadQueue(changeId: number) {
 
 type AxleChange = NonNullable<Awaited<ReturnType<typeof ReadAxleConfigFromUploadQueue>>>
 
-/** The server takes each axle as a text. */
+/** The server wants each axle as a JSON text. */
 const partsOf = ({ vehicleId, modifiedDate, axles }: AxleChange) => {
   const date = `/Date(${modifiedDate})/`
   return [
@@ -127,7 +127,10 @@ const deleteChanges = async (ids: readonly number[], tx: Queries) => {
   )
 }
 
-/** Whatever names the vehicle waits until all is released. A change that is refused once more holds up nothing: the jobs tell of the axles too. */
+/**
+ * After the first refusal everything in the queue that names the vehicle is held. After the second the change is
+ * dropped: the jobs of the vehicle tell the server of its axles too.
+ */
 export async function refuseAxleConfig({ itemid, vehicleid, waited }: QueuedItem): Promise<Outcome> {
   if (waited) return remove(tx => deleteChanges([itemid!], tx))
   return hold(async tx => {
@@ -156,7 +159,7 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
   }
   const { vehicleId, axles } = change
   if (await isVehicleAwaited(vehicleId)) return keep
-  // The jobs of a vehicle that is not made tell of its axles.
+  // Nobody will make this vehicle, and its jobs tell the server of the axles.
   if (!isServerId(vehicleId)) return remove(tx => deleteChanges([itemid!], tx))
   await PushAxleConfigUpdate(change)
   await nullIfFailed(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
@@ -167,7 +170,7 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
       204,
       file,
     )
-    // Earlier changes that wait all the same go too: sent now, they would take the new axles back.
+    // Earlier changes that were held go too. Sent later, they would bring the old axles back.
     const upToThis = (
       await all(
         tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId).where('id', '<=', itemid),

@@ -12,7 +12,7 @@ import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJo
 
 const file = 'backgroundupload'
 
-/** The fitter has cancelled the job. It leaves the device once the server has cancelled it too. */
+/** Queues a cancellation. The job is deleted from the device once the server has cancelled it too. */
 export const AddCancelledJobToUploadQueue = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     const cancelleddate = Date.now()
@@ -28,7 +28,7 @@ export const AddCancelledJobToUploadQueue = (jobId: string, on: Queries = databa
     await AddQueueItem({ type: 'cancel', createdDate: cancelleddate, jobId, itemId: stored!.id }, tx)
   }, on)
 
-/** What the fitter recorded before reaches the server first: it leaves the device with the job. */
+/** The job's work is deleted with it, so the server must have it first. */
 const hasUnsentWork = async ({ id, jobid }: QueuedItem) =>
   (await one(
     database
@@ -41,7 +41,10 @@ const hasUnsentWork = async ({ id, jobid }: QueuedItem) =>
     failure('ProcessCancelJobUpdate', `Failed to find earlier items of job ${jobid}`, 203, file),
   )) !== null
 
-/** The fitter finds it on hold, and can cancel it again. An inspection whose audit has gone he would not find. */
+/**
+ * Puts the job on hold, where the fitter can cancel it again. He could not find an inspection whose audit is gone, so
+ * that is deleted.
+ */
 async function takeBack(jobId: string, tx: Queries) {
   if (await hasLostAudit(jobId, tx)) return deleteCancelledJob(jobId, tx)
   await giveWorkBack(jobId, tx)
@@ -68,8 +71,8 @@ export async function ProcessCancelJobUpdate(item: QueuedItem): Promise<Outcome>
 }
 
 /**
- * The answer to an earlier attempt can have been lost. A job that has ended on the server, or that it has no more or has
- * given to somebody else, needs no cancelling.
+ * Tells whether there is nothing to cancel any more: the job has ended on the server, perhaps by an earlier attempt
+ * whose answer was lost, or it is gone or belongs to somebody else.
  */
 async function isClosedOnServer(jobId: string): Promise<boolean> {
   try {

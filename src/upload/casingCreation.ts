@@ -6,7 +6,7 @@ import { CreateCasing } from '@/server/stockWrites'
 import { ensureAcceptance } from './acceptance'
 import { NothingToSend } from './unsent'
 
-/** The warehouse makes a casing of a removed tyre. Null where it makes none. */
+/** Has the warehouse make a casing of a removed tyre. Null where it makes none. */
 export async function ProcessItemCreateCasing(queuedCasingId: number) {
   const location = 'ProcessItemCreateCasing'
   const casing = await one(

@@ -1,4 +1,7 @@
-/** While the upload rewrites ids, snapshots and queue rows, no screen is left. */
+/**
+ * While the upload writes ids and queue rows, the app does not change to another screen: that could read them half
+ * changed.
+ */
 const updates = new Set<Promise<unknown>>()
 
 export async function duringDatabaseUpdate<T>(work: () => Promise<T>): Promise<T> {

@@ -16,23 +16,26 @@ import {
 } from './statusUpdates'
 
 interface ItemType {
-  /** Where its details stand. Where the row is gone, or belongs to another job, there is nothing to send. */
+  /** The table with the item's details. If the row is missing or belongs to another job, there is nothing to send. */
   details?: TableName & `queue_${string}`
-  /** It waits until the server knows its job. */
+  /** The item belongs to a job, and waits until the server knows that. */
   namesJob?: true
-  /** Some have none: stock that goes to another van. */
+  /** Some items of the type have no job, as when stock goes to another van. */
   mayLackJob?: true
-  /** The server's job gets a status by it: it goes in its turn, as a late one would take the job back. */
+  /**
+   * It changes the status of the server's job. Such items are sent in order, since a late one would bring an old status
+   * back.
+   */
   setsStatus?: true
-  /** Offers it to the server. A call that fails is let through, where it says no more than that. */
+  /** Sends the item. A failed call is simply thrown on, unless the type has its own way to handle it. */
   handle: (item: QueuedItem) => Promise<Outcome>
-  /** Its end, where the server will not have it. */
+  /** What becomes of the item when the server refuses it. */
   refused: (item: QueuedItem, status: number) => Promise<Outcome>
-  /** Runs that it stays while the server is there and does not take it, if not as many as all. */
+  /** How many uploads may fail to send it while the server answers, if not the usual number. */
   patience?: number
-  /** A fault of the server's own (500) is no refusal yet. */
+  /** An error inside the server (500) does not count as a refusal. */
   outlastsTrouble?: true
-  /** What the log is told when the handler fails by a fault of its own. */
+  /** The log entry for an error in the app's own code. */
   failed: string | ((item: QueuedItem) => string)
 }
 
@@ -95,7 +98,7 @@ export const itemTypes: Record<QueueItemType, ItemType> = {
     refused: refuseLiveStockTransaction,
     failed: 'Failed to process livestock transaction',
   },
-  /** Answers that the server will not have stay on the device. */
+  /** Answers that the server refuses stay on the device. */
   riskAssessmentAnswers: {
     namesJob: true,
     outlastsTrouble: true,

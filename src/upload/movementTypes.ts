@@ -17,28 +17,33 @@ import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock
 import { ProcessItemCreateCasing } from './casingCreation'
 import { NothingToSend } from './unsent'
 
-/** The warehouse has a movement, perhaps from an earlier attempt: then there is no answer. */
+/** The warehouse knows of the movement. Without an answer it was an earlier attempt that has told it. */
 export interface Heard {
   answer?: unknown
 }
 
 interface MovementType {
-  /** Tells the warehouse. */
+  /** Tells the warehouse of the movement. */
   send: (movement: StockTransaction) => Promise<unknown>
-  /** What else changes on the device with its end. */
+  /** Changes the device's rows when the movement leaves the queue. `heard` is null where the warehouse never got it. */
   follows?: (movement: StockTransaction, tx: Queries, heard: Heard | null) => Promise<unknown>
-  /** The warehouse has to have the job's acceptance first. */
+  /** The warehouse must know of the job's acceptance first. */
   needsAcceptance?: true
-  /** The same only after a failed read of the count. From then on the log knows it by this name. */
+  /**
+   * The acceptance is only needed after the count could not be read. From then on the log has the movement under this
+   * name.
+   */
   afterFailedCount?: string
-  /** Where the log finds what became of it, if not at its type; and a failure that is no matter of the count. */
+  /**
+   * Where the log files what becomes of it, and failures that have nothing to do with the count, if not under its type.
+   */
   location?: string
   errorLocation?: string
-  /** The log takes every failure for a matter of the count. */
+  /** The log files all failures as if the count were wrong. */
   blamesCount?: true
-  /** The item is to go: one that is gone already is no refusal. */
+  /** The movement removes an item, so it is no failure if the warehouse does not have the item any more. */
   wantsGone?: true
-  /** Whether a refusal says that the job is the fitter's no more. */
+  /** Tells whether a refusal means that the job is no longer the fitter's. */
   hasLostJob?: (jobId: string, status: number) => Promise<boolean>
 }
 
@@ -70,8 +75,9 @@ const isIn = async (container: string | null, { itemId }: StockTransaction) =>
 const isOnVan = (movement: StockTransaction) => isIn(device.get('currentVehicleContainer'), movement)
 
 /**
- * Two vans tell of an item that one has handed to the other, in any order. What a van did with it before moves it only while
- * the warehouse has it there still: on the other van it can be on a job.
+ * Both vans tell the warehouse of an item that one has handed to the other, and either can be first. What a van did
+ * with the item before counts only while the warehouse still has it on that van: by now it can be on a job of the other
+ * one.
  */
 export const isOutdated = async (movement: StockTransaction) =>
   (await hasChangedVans(movement)) && !(await isOnVan(movement))
@@ -104,7 +110,10 @@ async function removeAddOnItem({ itemId, vehicleStockId }: StockTransaction) {
   return warehouse.DeleteAncillaryItem({ itemId, ...van() })
 }
 
-/** Each movement as the warehouse hears of it. Whoever recorded a return has freed the stock already. */
+/**
+ * How the warehouse is told of each type of movement. The device's own stock has changed already when the movement was
+ * queued.
+ */
 export const movementTypes: Record<StockTransactionType, MovementType> = {
   MoveItem_Job: { send: toJob, afterFailedCount: 'ProcessJobItemMovement' },
   MoveItem_Job_Casing: { send: toJob, afterFailedCount: 'ProcessMoveCasingItem' },
@@ -145,7 +154,8 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
     send: ({ itemId: queuedCasingId }) => ProcessItemCreateCasing(Number(queuedCasingId)),
     async follows({ itemId: queuedCasingId }, tx, heard) {
       if (!heard) return DeleteQueuedCasingById(Number(queuedCasingId), tx)
-      // One that is here already, as after a refresh of the van's stock, stays as it is.
+      // This fails if the casing is on the device already, as after a refresh of the van's stock. Then it stays as it
+      // is.
       if (heard.answer) await InsertCasing_FromOstiv(heard.answer as WarehouseItem, tx).catch(() => {})
       await SetQueuedCasingSent(Number(queuedCasingId), tx)
     },

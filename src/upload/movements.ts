@@ -29,7 +29,7 @@ import { NotAccepted, NothingToSend } from './unsent'
 
 const file = 'backgroundupload'
 
-/** It leaves the queue, with all that it changes here. */
+/** The movement leaves the queue, and the device's rows follow. */
 const close = (movement: StockTransaction, heard: Heard | null, also?: (tx: Queries) => unknown) =>
   remove(async tx => {
     await UpdateStockTransactionSentStatus(movement, tx)
@@ -37,15 +37,18 @@ const close = (movement: StockTransaction, heard: Heard | null, also?: (tx: Quer
     await also?.(tx)
   })
 
-/** The warehouse will never have it. What it has instead comes with the next refresh of the van's stock. */
+/**
+ * The warehouse refuses the movement for good, and the fitter reads why. The next refresh of the van's stock shows what
+ * the warehouse has instead.
+ */
 const closeRefused = (movement: StockTransaction, error: CallFailed) =>
   close(movement, null, () => whenCommitted(() => void alert(stockFailureText(error))))
 
-/** What was sent was refused, and by the warehouse itself. */
+/** The warehouse itself has refused the movement, and would do so again. */
 const isFinal = (error: CallFailed) =>
   [400, 404, 410].includes(error.status) && !error.unanswered && !(error instanceof WriteFailed && error.count === null)
 
-/** Once nothing waits, the device's count is the warehouse's again. */
+/** Takes over the warehouse's count once no movement waits any more. */
 function catchUp(count: number, location: string) {
   const stored = storedTransactionCount()
   if (stored === null || count <= stored) return
@@ -58,7 +61,7 @@ function catchUp(count: number, location: string) {
   device.set('wmsCurrentTransactionCount', String(count))
 }
 
-/** The warehouse had heard of it before: the answer was lost. */
+/** The warehouse had the movement already: the answer to an earlier attempt was lost. */
 const closePlayed = (movement: StockTransaction, count: number, location: string, countLocation: string) =>
   close(movement, {}, async tx => {
     const isLast = await GetUnsentLiveStockTransactions(tx).then(
@@ -79,7 +82,9 @@ const closePlayed = (movement: StockTransaction, count: number, location: string
     })
   })
 
-/** A job that the fitter has begun stays his until he ends it. */
+/**
+ * The job is no longer the fitter's, so it is marked as rejected. If he has begun it, it stays his until he ends it.
+ */
 const closeLostJob = (movement: StockTransaction) =>
   close(movement, null, async tx => {
     const jobId = movement.jobId!
@@ -90,10 +95,13 @@ const closeLostJob = (movement: StockTransaction) =>
     if (job) await UpdateJobStatus_ForJobId(jobId, JobStatus.Rejected, tx)
   })
 
-/** What the warehouse's answer means, by the count that it was sent with: a higher one than the movement's own says that it was played. */
+/**
+ * Finds out what a failure means. If the warehouse's count is higher than the one that was noted with the movement, the
+ * warehouse has it already.
+ */
 async function judge(movement: StockTransaction, error: WriteFailed, name?: string): Promise<Outcome> {
   const { status, count, request } = error
-  // Nothing was sent.
+  // The count could not be read, so nothing was sent.
   if (count === null) throw error
   const { blamesCount, hasLostJob, wantsGone, ...own } = movementTypes[movement.transactionType]
   const location = name ?? own.location ?? `PushLiveStockTransaction - ${movement.transactionType}`
@@ -120,7 +128,7 @@ async function judge(movement: StockTransaction, error: WriteFailed, name?: stri
   throw error
 }
 
-/** `name` is what the log calls it after a failed read of the count. */
+/** `name` is the movement's name in the log after the count could not be read. */
 async function PushLiveStockTransaction(movement: StockTransaction, name?: string): Promise<Outcome> {
   const { transactionType, jobId } = movement
   const { send, needsAcceptance, afterFailedCount } = movementTypes[transactionType]
@@ -132,7 +140,7 @@ async function PushLiveStockTransaction(movement: StockTransaction, name?: strin
       tellGone(error.message)
       return close(movement, null)
     }
-    // A conflict on the way says nothing of the movement itself.
+    // A 409 here says nothing about the movement itself.
     if (error instanceof NotAccepted && isFinal(error.failed)) return closeRefused(movement, error.failed)
     if (error instanceof NotAccepted) throw error.failed
     if (!(error instanceof WriteFailed)) throw error
@@ -151,8 +159,8 @@ const tellGone = (description: string) =>
   })
 
 /**
- * Tells the warehouse of a movement. One that it does not take stays, and behind it those of its job and its item; the others have
- * their turn, unless the warehouse can't be heard.
+ * Tells the warehouse of a movement. If it has to wait, so do later movements of the same job or item. The others go
+ * on, unless the warehouse does not answer at all.
  */
 export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promise<Outcome> {
   const movement = await GetUnsentLiveStockTransaction(itemid!)
@@ -167,7 +175,8 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
     (await isBehindAnother(movement))
   )
     return keep
-  // The office has cancelled the job while it was open here: what was put on it since goes back too.
+  // The office has cancelled the job while it was open here. What the fitter has put on it since then goes back to the
+  // van.
   if (movementFacts[transactionType].needsJob && !(await CheckIfJobExists(jobId!)))
     return remove(tx => CancelLiveStock(jobId!, tx))
   try {
@@ -180,7 +189,7 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
   }
 }
 
-/** For a day the warehouse had no use for it, or its job is gone: nothing behind it waits for ever. */
+/** After many attempts the movement is dropped, so that those behind it can go on. */
 export async function refuseLiveStockTransaction({ itemid }: QueuedItem): Promise<Outcome> {
   const movement = await GetUnsentLiveStockTransaction(itemid!)
   return movement ? close(movement, null) : remove()

@@ -24,25 +24,23 @@ const file = 'backgroundupload'
 
 const nextSuffix = () => wholeNumber(device.get('jobIdSuffix')) ?? 1
 
-/** For a job that the server does not know yet. The next job's has another suffix. */
+/** The id of a job until the server has given it one. The suffix grows with each job. */
 export const newTemporaryJobId = () =>
   [deviceIdentifier(), device.get('userid'), new Date().toISOString(), nextSuffix()].join('_')
 
-/** A job that the fitter makes. */
 export interface MadeJob {
-  /** Where its risk assessment was stored under one already. */
+  /** Given where the answers to its risk assessment are stored under an id already. */
   id?: string | null
   jobTypeId: number
   fleetId: number | null
-  /** By which the server may know it already, though its answer was lost. */
+  /** The server recognises the job by this if it has made it before and the answer was lost. */
   compositeId?: string | null
-  /** "-1" for a job without a vehicle. */
+  /** "-1" for jobs that have no vehicle. */
   vehicleId: string
   vrm?: string | null
   location: string
-  /** In milliseconds. */
   startedDate: number
-  /** The audit that an inspection belongs to. */
+  /** The audit to which an inspection belongs. */
   parentJobId?: string | null
   locationId?: number | null
 }
@@ -50,8 +48,8 @@ export interface MadeJob {
 const withInvoice: readonly number[] = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]
 
 /**
- * The job waits to be made on the server. Gives its temporary id; what else belongs to it joins the transaction. With live stock
- * the warehouse hears of it too.
+ * Queues a job that the server is to make, and gives its temporary id. With live stock the warehouse is told too. Store
+ * all that belongs to the job in the same transaction.
  */
 export const AddNewJobToUploadQueue = (
   job: MadeJob,
@@ -94,7 +92,10 @@ const RemoveNewJobFromUploadQueue = (id: string, on: Queries = database) =>
 
 type PendingJob = NonNullable<Awaited<ReturnType<typeof GetPendingJob>>>
 
-/** The device can hold the job twice: an answer was lost, and the job came with the server's list. */
+/**
+ * The server has made the job, so everything changes to its id. The device can have the job twice: if an answer was
+ * lost, it also came with the server's list.
+ */
 const underNewId = (
   { KorvelUniqueJobId, JobSeedId, isUnlinked }: NewJobReply,
   { id: temporaryId, vehicleid, parentjobid }: PendingJob,
@@ -103,7 +104,7 @@ const underNewId = (
     const jobId = String(KorvelUniqueJobId)
     if (await CheckIfJobExists(jobId, tx)) await DeleteJobByJobId(await GetJobToDelete(jobId, temporaryId, tx), tx)
     await UpdateJobWithNewJobId_All(jobId, temporaryId, tx)
-    // The inspections of an audit find it by this, whichever copy is left.
+    // The inspections of an audit find it by its temporary id, whichever copy stays.
     await changeJob(
       jobId,
       { batchnumber: temporaryId },
@@ -123,7 +124,7 @@ export const refuseNewJob = async ({ jobid }: QueuedItem): Promise<Outcome> =>
     whenCommitted(() => void alert(`Failed to create new job - suspending all related data uploads for job ${jobid}`))
   })
 
-/** Has the server make the job. Whatever waits for that goes on under the server's id, in the same pass. */
+/** Has the server make the job. What waits for that can follow in the same upload, under the server's id. */
 export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outcome> {
   const job = await GetPendingJob(jobid!)
   if (!job) return remove()

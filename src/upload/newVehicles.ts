@@ -23,14 +23,18 @@ import { uploadProgress } from './progress'
 import { forgetSignOfLife, isServerReached } from './reach'
 import { holdNewJob } from './refusedJobs'
 
-// A vehicle that the fitter enters has a temporary id until the server gives its own: as the vehicle is made, or with the first completed
-// job that names it. Till then it is two rows, one that waits for the server and one for the screens, which begin and end here together.
+// A vehicle that the fitter enters has a temporary id until the server gives it one: when the server makes the vehicle,
+// or with the first completed job that names it. Until then it has two rows, one in the queue for the server and one
+// for the screens. Both are made and deleted here, always together.
 
 const file = 'backgroundupload'
 
 const failed = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, file)
 
-/** One more than the highest number that anything names: work must never find itself at the vehicle of another. */
+/**
+ * Takes the number after the highest one in use anywhere. If a number were given out again while something still names
+ * it, that would belong to the wrong vehicle.
+ */
 async function nextTemporaryId(tx: Queries): Promise<string> {
   const places = vehicleIdColumns.map(
     ([table, column]) =>
@@ -47,7 +51,7 @@ async function nextTemporaryId(tx: Queries): Promise<string> {
   return `T${(highest!.number ?? 0) + 1}`
 }
 
-/** The vehicle waits to be made on the server. Gives its temporary id. */
+/** Queues a vehicle that the server is to make, and gives its temporary id. */
 export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = database) =>
   transaction(async tx => {
     const id = await nextTemporaryId(tx)
@@ -67,11 +71,11 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = da
     return id
   }, on)
 
-/** Only fleets of the fitter's own company are offered for a new vehicle. */
+/** The vehicle belongs to the fitter's own company, since he can choose only fleets of that. */
 const storeEntry = (vehicleId: string, vehicle: NewVehicle, tx: Queries) =>
   AddNewVehicleToDatabase({ ...vehicle, vehicleId, companyId: session.get('usercompanyid') }, tx)
 
-/** A vehicle that the server does not know stands on the device, in the search too, and waits to be made. Gives its temporary id. */
+/** Stores a new vehicle for the screens and queues it for the server. Gives its temporary id. */
 export const enterVehicle = (vehicle: NewVehicle, on: Queries = database): Promise<string> =>
   transaction(async tx => {
     const id = await AddNewVehicleToUploadQueue(vehicle, tx)
@@ -79,14 +83,14 @@ export const enterVehicle = (vehicle: NewVehicle, on: Queries = database): Promi
     return id
   }, on)
 
-/** As the server has it, or as it was entered where the server has just made it so. */
+/** A vehicle that the server knew already, or one that it has just made as it was entered. */
 type ServersVehicle = { record: KorvelVehicleRecord } | { made: NewVehicle & { vehicleId: number } }
 
 const vehicleOf = (vehicle: ServersVehicle) => ('record' in vehicle ? vehicle.record : vehicle.made)
 
 /**
- * The server's vehicle takes the place of what was entered of it: under the temporary id that is given, and under any other of the same fleet
- * that means the same vehicle.
+ * Puts the server's vehicle in the place of the entered one, and of every other entry of the same fleet that means the
+ * same vehicle.
  */
 export async function replaceEntered(
   vehicle: VehicleNames & { vehicleId: number; fleetId: number | null },
@@ -105,7 +109,7 @@ export async function replaceEntered(
   }
 }
 
-/** What the server knows of it is stored as the server has it. */
+/** Stores the server's vehicle and replaces what was entered. */
 const takeServersVehicle = (vehicle: ServersVehicle, temporaryId: string | null) =>
   transaction(async tx => {
     const failed = failure('takeServersVehicle', 'Failed to store a vehicle of the server', 202, file)
@@ -116,12 +120,13 @@ const takeServersVehicle = (vehicle: ServersVehicle, temporaryId: string | null)
     if (!held) await storeEntry(id, vehicle.made, tx)
   })
 
-/** After so many refusals a vehicle holds up nothing more. The number outlasts the release of all that is held. */
+/** After so many refusals nothing waits for a vehicle any more. */
 const mostRefusals = 2
 
 /**
- * "waits" until the next upload makes it; "held" after a refusal, until all that is held is released; "unmade" where nobody will make it
- * but the server's repair of a completed job: it was refused again, or the job never had a vehicle.
+ * "waits": the next upload has the server make it. "held": the server has refused it once, and it waits until all held
+ * items are released. "unmade": the server has refused it again, or the job never had a vehicle. It then gets one when
+ * the first of its jobs is completed.
  */
 export async function vehicleState(
   vehicleId: Id,
@@ -136,11 +141,11 @@ export async function vehicleState(
   return vehicle.holdinqueue === 'true' ? 'held' : 'waits'
 }
 
-/** Till then nothing that names it can go. */
+/** While this is true, nothing that names the vehicle can be sent. */
 export const isVehicleAwaited = async (vehicleId: Id, on: Queries = database): Promise<boolean> =>
   ['waits', 'held'].includes(await vehicleState(vehicleId, on))
 
-/** The server's id of a job's vehicle; 0 for one that is not made: the server finds or makes it when the job is completed. */
+/** The vehicle's id as the server gets it: "0" instead of a temporary id, which the server takes for "no vehicle". */
 export const vehicleIdToSend = (vehicleId: string | null) => (/^T\d+$/.test(vehicleId ?? '') ? '0' : vehicleId)
 
 const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
@@ -170,7 +175,7 @@ const notHeld = failure(
 const axleChanges = (vehicleId: string, tx: Queries) =>
   tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
 
-/** With its axles, and what was to be told of them. */
+/** Deletes the vehicle with its axles and what waits of them in the queue. */
 async function forgetVehicle(id: string, tx: Queries) {
   const changes = axleChanges(id, tx)
   await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', changes), notHeld)
@@ -181,7 +186,7 @@ async function forgetVehicle(id: string, tx: Queries) {
   await RemoveNewVehicleFromUploadQueue(id, tx)
 }
 
-/** Where the fitter has given their jobs another vehicle, or the jobs are gone. */
+/** Deletes refused vehicles that no job needs any more. */
 const forgetUnneededVehicles = () =>
   transaction(async tx => {
     for (const { id } of await all(
@@ -192,7 +197,7 @@ const forgetUnneededVehicles = () =>
     }
   })
 
-/** It waits with the jobs that the fitter has made for it, and its axles, until all that is held is released. */
+/** Holds the vehicle, the jobs that were made for it and its axles until all held items are released. */
 const ErrorHandler_FailedToUpload = (vehicleId: string) =>
   transaction(async tx => {
     const held = { holdinqueue: 'true' } as const
@@ -222,7 +227,9 @@ const ErrorHandler_FailedToUpload = (vehicleId: string) =>
     whenCommitted(() => void logInfo({ file, location: notHeld.location, description }))
   })
 
-/** Its jobs go without it: once one is completed, the server finds or makes it. */
+/**
+ * Lets the jobs of the vehicle go on without it. When one of them is completed, the server finds or makes the vehicle.
+ */
 const letJobsGo = (vehicleId: string) =>
   transaction(async tx => {
     await run(
@@ -235,7 +242,10 @@ const letJobsGo = (vehicleId: string) =>
     )
   })
 
-/** Null where the server has none; "unreached" where it did not say, and "refused" where it would not. */
+/**
+ * Gives null where the server has no such vehicle, "unreached" where it did not answer, and "refused" where it would
+ * not say.
+ */
 async function lookUp(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | 'refused' | null> {
   try {
     const record = await findOnServer(vehicle, vehicle.fleetId)
@@ -247,8 +257,8 @@ async function lookUp(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached'
 }
 
 /**
- * Before it is made: another fitter can have entered it too, and the answer to an earlier attempt can have been lost. A search that the
- * server refuses keeps no vehicle from being made.
+ * Looks for the vehicle before it is made: another fitter can have entered it too, and the answer to an earlier attempt
+ * can have been lost. If the server refuses the search, the vehicle is made all the same.
  */
 async function findBefore(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | null> {
   const known = await lookUp(vehicle)
@@ -256,7 +266,7 @@ async function findBefore(vehicle: NewVehicle): Promise<ServersVehicle | 'unreac
 }
 
 const tries = 3
-/** After these the server can have made it all the same. */
+/** After these answers the server may have made the vehicle all the same. */
 const isUncertain = ({ status }: CallFailed) => status < 400 || status === 404 || status === 500
 
 function logFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, code: number) {
@@ -271,7 +281,7 @@ function logFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, c
   })
 }
 
-/** Has the server make the vehicle. It is "unreached" where the server did not say, and "nameless" where it named no vehicle. */
+/** Has the server make the vehicle. "unreached" means that it did not answer, "nameless" that its answer has no id. */
 async function makeVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'refused' | 'nameless' | 'unreached'> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -281,7 +291,7 @@ async function makeVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'refus
       if (!(error instanceof CallFailed)) throw error
       if (!isUncertain(error)) return isRefusal(error) ? 'refused' : 'unreached'
       logFailed(vehicle, error.status)
-      // Where the server does not say either, the next run looks it up first: made once more, it would be there twice.
+      // If this gets no answer either, the next upload looks for the vehicle first, since it must not be made twice.
       const known = await lookUp(vehicle)
       if (known !== null && known !== 'refused') return known
       if (known === 'refused' || attempt === tries) return isRefusal(error) ? 'refused' : 'unreached'
@@ -289,7 +299,10 @@ async function makeVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'refus
   }
 }
 
-/** While the fitter waits: one attempt. Null where nobody knows whether it is made; a refusal rejects. */
+/**
+ * Makes a single attempt, since the fitter waits. Null means that nobody knows whether the vehicle was made. A refusal
+ * rejects.
+ */
 async function makeVehicleAtOnce(vehicle: NewVehicle): Promise<ServersVehicle | null> {
   const known = await findBefore(vehicle)
   if (known !== null) return known === 'unreached' ? null : known
@@ -302,7 +315,10 @@ async function makeVehicleAtOnce(vehicle: NewVehicle): Promise<ServersVehicle | 
   }
 }
 
-/** The server makes the vehicle at once where it can be asked; else it waits for the next upload. Gives the id that it has now. */
+/**
+ * Has the server make the vehicle at once, or queues it where the server can't be asked. Gives the id that the vehicle
+ * has for now.
+ */
 export async function createVehicle(vehicle: NewVehicle, isServerThere: boolean): Promise<string> {
   const made = isServerThere ? await makeVehicleAtOnce(vehicle) : null
   if (!made) return enterVehicle(vehicle)
@@ -310,10 +326,7 @@ export async function createVehicle(vehicle: NewVehicle, isServerThere: boolean)
   return String(vehicleOf(made).vehicleId)
 }
 
-/**
- * Has the server make the vehicles that the fitter has entered, and puts its ids in place of theirs. What names one that is not made
- * waits for it.
- */
+/** Has the server make the vehicles that wait, and replaces their temporary ids. */
 export async function UploadPendingNewVehicles(mayGoOn: () => Promise<boolean>) {
   const waiting = await all(
     database
@@ -326,7 +339,7 @@ export async function UploadPendingNewVehicles(mayGoOn: () => Promise<boolean>) 
   const held: string[] = []
   for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, refusals } of waiting) {
     if (!(await mayGoOn()) || !(await isServerReached())) break
-    // The server can have made it under the name of one before it.
+    // The one before it can have been the same vehicle.
     if ((await vehicleState(id)) !== 'waits') continue
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
     const made = (await findBefore(vehicle)) ?? (await makeVehicle(vehicle))

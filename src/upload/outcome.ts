@@ -1,45 +1,48 @@
 import type { Queries } from '@/database/connection'
 import { isUnansweredStatus, type CallFailed } from '@/server/failures'
 
-/** An item of the queue, read just before it is handled: ids may have been replaced since the pass began. */
+/** An item of the queue. It is read just before it is sent, since the items before it can have replaced ids. */
 export interface QueuedItem {
   id: number
   jobid: string | null
   vehicleid: string | null
-  /** The key of the row that holds its details. */
+  /** The key of the row with its details. */
   itemid: number | null
-  /** Runs in which it could not go, though the server was there. */
+  /** How many uploads could not send it although the server answered. */
   waited: number
 }
 
-/** What becomes of an item that was offered to the server. Handlers give one of those below. */
+/** What becomes of an item after an attempt to send it. Handlers give one of the outcomes below. */
 export interface Outcome {
   removed?: true
   taken?: true
   counted?: true
   endsType?: true
-  /** What else changes on the device, in one transaction with the item. */
+  /** Other changes on the device, in the same transaction as the item. */
   follows?: (tx: Queries) => Promise<unknown>
 }
 
-/** The server has it: it leaves the queue, with the statuses of its job that should have gone before. */
+/**
+ * The server has the item, so it leaves the queue. Earlier statuses of its job that still wait go too, since they are
+ * out of date.
+ */
 export const taken = (follows?: Outcome['follows']): Outcome => ({ removed: true, taken: true, follows })
-/** There is nothing to send, or the server will never take it: it leaves the queue. */
+/** The item leaves the queue without being sent: there is nothing to send, or the server will never accept it. */
 export const remove = (follows?: Outcome['follows']): Outcome => ({ removed: true, follows })
-/** It waits for something else that is queued, and is offered again in the next run. */
+/** The item waits for something else in the queue, and is tried again with the next upload. */
 export const keep: Outcome = {}
-/** The same, and so do all others of its type. */
+/** Does the same for all items of its type. */
 export const keepWithItsKind: Outcome = { endsType: true }
-/** It is offered again in the next run, but not for ever: this one is counted. */
+/** The item is tried again with the next upload. The attempt is counted, so that it does not go on for ever. */
 export const tryAgain: Outcome = { counted: true }
-/** It stays; `follows` holds it, and whatever depends on it, until all is released. */
+/** The item stays in the queue. `follows` marks it as held, with all that depends on it. */
 export const hold = (follows: Outcome['follows']): Outcome => ({ follows })
 
-/** Whether the server has said no. Silence, a gateway's word and what can't be read say nothing of what was sent. */
+/** The server itself has refused the call. No answer, or one of a gateway, says nothing about what was sent. */
 export const isRefusal = ({ status }: CallFailed) => status >= 400 && !isUnansweredStatus(status)
 
-/** A refusal that says more of the server than of what was sent. */
+/** The refusal comes from a problem of the server, not from what was sent. */
 export const isTrouble = ({ status }: CallFailed) => status >= 500 || status === 408 || status === 429
 
-/** Nobody knows what has become of it. */
+/** No answer came, so nobody knows whether the server has got the call. */
 export const isUnheard = (error: CallFailed) => error.unanswered && !isRefusal(error)

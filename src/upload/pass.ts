@@ -20,7 +20,10 @@ const file = 'backgroundupload'
 
 type Item = QueuedItem & { type: QueueItemType }
 
-/** In the order in which the fitter made them; `ids` are those that a pass has left. */
+/**
+ * Reads the items in the order in which they were queued. `ids` limits that to those which the running upload has yet
+ * to handle.
+ */
 const readItems = (ids: readonly number[] | null, heldToo: readonly number[] = []) =>
   all(
     raw<Item>(
@@ -33,7 +36,7 @@ const readItems = (ids: readonly number[] | null, heldToo: readonly number[] = [
     failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file),
   )
 
-/** Whether the server knows the item's job by now. What still has its temporary id follows. */
+/** Tells whether the server knows the item's job. If it does, whatever still has the temporary id gets the server's. */
 async function isJobKnown(item: Item): Promise<boolean> {
   if (isServerId(item.jobid)) return true
   const jobId = await GetServerJobId(item.jobid)
@@ -43,7 +46,10 @@ async function isJobKnown(item: Item): Promise<boolean> {
   return true
 }
 
-/** Whether there is nothing to send: the item's details are gone, or belong to another job, or the job has left the device. */
+/**
+ * Finds out whether the item has nothing to send: its details are missing or belong to another job, or its job is no
+ * longer on the device.
+ */
 async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Promise<'noDetails' | 'noJob' | null> {
   const { details, namesJob } = itemTypes[type]
   if (!details) return null
@@ -60,7 +66,7 @@ async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Pr
   return details === 'queue_jobs' && !(await CheckIfJobExists(jobid!)) ? 'noJob' : null
 }
 
-/** Completed jobs that are held get another attempt with each pass that sends a completed job. */
+/** An upload that sends a completed job also tries those that are held. */
 const GetHeldCompleteJobs = async () =>
   (
     await all(
@@ -74,7 +80,7 @@ const GetHeldCompleteJobs = async () =>
     )
   ).map(({ id }) => id)
 
-/** Runs that an item waits for those of its job before it, and for the server to get over a fault of its own. */
+/** How many uploads an item waits for earlier items of its job, and for a server that answers with errors. */
 const runs = { behindOthers: 3, inTrouble: 100 }
 
 const statusTypes = (Object.keys(itemTypes) as QueueItemType[]).filter(type => itemTypes[type].setsStatus)
@@ -96,7 +102,7 @@ const waitsItsTurn = async ({ id, jobid, type, waited }: Item) =>
 async function offer(item: Item): Promise<Outcome> {
   const { namesJob, mayLackJob, handle } = itemTypes[item.type]
   const hasJob = namesJob && !(mayLackJob && item.jobid === null)
-  // A job that the server does not know can't be named to it.
+  // The server can't be told anything about a job that it does not know yet.
   if (hasJob && !(await isJobKnown(item))) return (await GetPendingJob(item.jobid!)) ? keep : tryAgain
   const discrepancy = await CheckUploadQueueForDiscrepancy(item)
   if (discrepancy) {
@@ -151,7 +157,7 @@ async function giveUp(item: Item, status = 0): Promise<Outcome> {
 const endOrTryAgain = async (item: Item) =>
   item.waited < (itemTypes[item.type].patience ?? runs.inTrouble) ? tryAgain : giveUp(item)
 
-/** Only a server that can't be heard keeps an item for ever. */
+/** While no answer comes, an item stays in the queue for ever. After any other failure its attempts are counted. */
 async function afterFailure(error: unknown, item: Item): Promise<Outcome> {
   if (error instanceof SignedOut) throw error
   if (!(error instanceof CallFailed)) {
@@ -176,8 +182,8 @@ async function ProcessQueueItem(item: Item): Promise<Outcome> {
 }
 
 /**
- * Offers what is not held to the server, the oldest first and one at a time. `mayGoOn` is asked before each: the item in hand
- * is always finished.
+ * Sends everything in the queue that is not held, one by one, the oldest first. `mayGoOn` is asked before each item; an
+ * item that was begun is always finished.
  */
 export async function ProcessUploadQueue(mayGoOn: () => Promise<boolean>) {
   let waiting = (await readItems(null)).map(({ id }) => id)
@@ -185,7 +191,8 @@ export async function ProcessUploadQueue(mayGoOn: () => Promise<boolean>) {
   const ended = new Set<QueueItemType>()
   for (let handled = 0; waiting.length && (await mayGoOn()); handled++) {
     if (!(await isServerReached())) return
-    // Ids, holds and the items themselves may have changed with those before. What only another version of the app can send stays.
+    // The items before can have changed ids, holds and whole items, so the list is read anew each time. Types that only
+    // another version of the app knows are left alone.
     const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(
       ({ type }) => type in itemTypes && !ended.has(type),
     )
@@ -201,7 +208,7 @@ export async function ProcessUploadQueue(mayGoOn: () => Promise<boolean>) {
       if (endsType) ended.add(item.type)
     } catch (error) {
       if (error instanceof SignedOut) throw error
-      // It stays, and the others have their turn.
+      // The item stays in the queue, and the others go on.
       logFault(error, item)
     } finally {
       uploadProgress.done++

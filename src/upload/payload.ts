@@ -4,7 +4,7 @@ import { jobForm, type PushedJob, type QueuedJob, type Row } from './sentColumns
 
 type Fields = Record<string, Value | boolean>
 
-/** What the server gets of a copied row, by the names that it has there. */
+/** Makes the fields that the server gets of a copied row. */
 export const fieldsOf = <From extends object>(columns: readonly Row<From>[], from: From): Fields =>
   Object.fromEntries(
     columns.flatMap(([column, , name, convert]) =>
@@ -21,7 +21,7 @@ export interface QueuedJobDetails {
   photos: PhotoPushRecord[]
 }
 
-/** Pictures, and what is not worth its place in the log. */
+/** The log leaves these out: pictures are too large for it. */
 const unlogged = [
   'sigImage_Driver',
   'sigImage_Fitter',
@@ -33,7 +33,7 @@ const unlogged = [
 const isSigned = ({ signaturestimestamp, quickinspectcomplete, fullinspectcomplete }: QueuedJob) =>
   wholeNumber(signaturestimestamp) !== null || quickinspectcomplete === 'true' || fullinspectcomplete === 'true'
 
-/** A job as the server gets it, and what the log is told of that. */
+/** Gives a job as the server gets it, and the text of its log entry. */
 export function JobPushForm({ job, workItems, photos }: QueuedJobDetails, isComplete: boolean) {
   const { work, signatures, order } = jobForm
   const columns: readonly Row<PushedJob>[] = [...work, ...(isSigned(job) ? signatures : []), ...order]

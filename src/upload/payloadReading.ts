@@ -21,10 +21,10 @@ type QueuedWorkItem = Selectable<Schema['queue_workitems']>
 const log = (location: string, description: string, details: string) =>
   void logInfo({ file, location, description, details })
 
-/** Also stands for several. */
+/** The reason "other". It also stands for several reasons. */
 const otherReason = 14
 
-/** The reasons for which one reason has no room. */
+/** The server's field has room for one reason only, so the comments name several. */
 async function tyreRemovalReasons({
   tyreremovalreason,
   additionaltyreremovalreasons,
@@ -42,7 +42,7 @@ async function tyreRemovalReasons({
   return `\nTyre removal reasons:${reasons}${other && ` ${other}`}`
 }
 
-/** With a completed job the comments say in words what else the work item knows as ids. */
+/** The comments of a completed job also say in words what the work item has as ids. */
 async function commentsOf(item: QueuedWorkItem, isComplete: boolean): Promise<string> {
   const comments = item.comments ?? ''
   if (!isComplete) return decodeText(comments)
@@ -84,7 +84,7 @@ async function ReadWorkItemsFromQueue(jobQueueId: number, isComplete: boolean): 
   return workItems
 }
 
-/** Without those that have reached the server since, with an earlier snapshot of the job. */
+/** Leaves out photos that the server has got with an earlier copy of the job. */
 async function ReadPhotosFromQueue(jobQueueId: number): Promise<PhotoPushRecord[]> {
   const isSent = sql<boolean>`exists (select 1 from photos where photos.id = localid and photos.jobid = queue_photos.jobid
     and synced = 'true' and coalesce(cast(photos.time as text), 'null') = queue_photos.time)`
@@ -101,7 +101,7 @@ async function ReadPhotosFromQueue(jobQueueId: number): Promise<PhotoPushRecord[
   return photos.map(photo => fieldsOf(photoColumns, photo) as PhotoPushRecord)
 }
 
-/** Null where there is no such snapshot. */
+/** Null where the copy does not exist. */
 export async function ReadJobDetailsFromQueue(
   jobQueueId: number,
   isComplete: boolean,

@@ -32,7 +32,7 @@ const file = 'backgroundupload'
 const log = (location: 'UploadQueuedJob' | 'PushJob', description: string, details?: string) =>
   void logInfo({ file, location, description, details })
 
-/** The item and its snapshot go, with what else follows from the answer. */
+/** Removes the item with its copy of the job. `follows` does what else the answer means. */
 const settled = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promise<unknown>) =>
   taken(async tx => {
     await follows(tx)
@@ -40,7 +40,10 @@ const settled = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promis
     await DeleteJobDetailsFromUploadQueue(itemid!, jobid!, tx)
   })
 
-/** The office, or an earlier push whose answer was lost, was first: nothing that waits opens the job again. */
+/**
+ * The job has ended on the server already, by the office or by an earlier upload whose answer was lost. What still
+ * waits for it must not open it again.
+ */
 function closedOnServer(item: QueuedItem, status: number): Outcome {
   const jobId = item.jobid!
   const told = `Job ID: ${jobId}`
@@ -62,7 +65,7 @@ function closedOnServer(item: QueuedItem, status: number): Outcome {
   })
 }
 
-/** The ids are JSON in a text. An answer without them says as well that the server has the job. */
+/** The answer has the ids as a JSON text. Without them it still means that the server has the job. */
 function workItemIds(answer: unknown): WorkItemIds[] {
   try {
     return Object.entries(JSON.parse(answer as string) as object)
@@ -76,7 +79,7 @@ function workItemIds(answer: unknown): WorkItemIds[] {
 const notDropped = (jobId: string) =>
   failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
 
-/** A snapshot on its way to the server, with its item. */
+/** A copy of a job on its way to the server, with its item in the queue. */
 interface Push extends QueuedJobDetails {
   item: QueuedItem
   isComplete: boolean
@@ -98,7 +101,7 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
       tx,
     )
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
-    // They say nothing new: sent now, they would take the server's job back.
+    // Earlier copies are out of date. Sent after this one, they would undo it on the server.
     await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
     whenCommitted(() => log('PushJob', 'Job post processing complete'))
   })
@@ -110,7 +113,7 @@ function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
   return settled(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx))
 }
 
-/** What the fitter did with the job later goes to the server by itself, and holds. */
+/** The fitter has paused, completed or cancelled the job again since. That item is sent by itself, and counts. */
 const hasLaterItem = async (
   { id, jobid }: QueuedItem,
   tx: Queries,
@@ -139,7 +142,7 @@ async function givenUpText({ itemid, jobid }: QueuedItem, tx: Queries) {
   )
 }
 
-/** The server will not take the job as it is: the fitter finds it on hold. */
+/** The server refuses the job as it is. The fitter finds it on hold and reads that it was not sent. */
 export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome> =>
   remove(async tx => {
     const jobId = item.jobid!
@@ -191,8 +194,9 @@ async function PushJob(push: Push): Promise<Outcome> {
 const closed: readonly number[] = [JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
 
 /**
- * The server's id of the vehicle that the fitter has moved the job to. "awaited" while it is still to be made; null where the server refuses it.
- * It need not be released first where a completed job asks for it: the server is asked at once.
+ * Gives the server's id of the vehicle to which the fitter has moved the job. "awaited" means that the vehicle is still
+ * to be made, null that the server refuses it. For a completed job the server is asked at once to find or make the
+ * vehicle, even if that is held.
  */
 async function findNewVehicle(jobId: string, { job: { vehicleid }, workItems }: QueuedJobDetails, isComplete: boolean) {
   const state = await vehicleState(vehicleid)
@@ -201,7 +205,7 @@ async function findNewVehicle(jobId: string, { job: { vehicleid }, workItems }: 
   return isComplete ? FixZeroVehicleId(jobId, workItems) : null
 }
 
-/** Sends a paused or completed job as it stood then, at the vehicle that the server has for it. */
+/** Sends a job as it was when the fitter paused or completed it, but with the vehicle that it has now. */
 export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Promise<Outcome> {
   const { itemid, jobid } = item
   const jobId = jobid!
@@ -220,20 +224,21 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   log('UploadQueuedJob', `Successfully read details for job ${jobId} from queue`)
   if (details.job.hasVehicleChanged !== 'false') {
     const vehicleId = await findNewVehicle(jobId, details, isComplete)
-    // The completion has all of it, and need not wait for the vehicle.
+    // The job was completed since. The completion carries all of its work, and does not have to wait for the vehicle.
     if (vehicleId === 'awaited' && (await hasLaterItem(item, database, ['complete'])))
       return FailedToPushJobHandler(item)
     if (vehicleId === 'awaited') return keep
-    // Sent without it, the work would end at the vehicle that the fitter has moved the job away from.
+    // Without the new vehicle the work would end up at the old one, from which the fitter has moved the job away.
     if (!vehicleId) return FailedToPushJobHandler(item)
     if (known?.vehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
     await settleVehicleChange(jobId, vehicleId)
     return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleId }, item, isComplete })
   }
   const { vehicleid: vehicleId } = details.job
-  // Made without a vehicle, which another job has brought to the device since.
+  // The server has made the job without its vehicle, and another job of the vehicle has brought the id since.
   if (known?.vehicleId === 0 && isServerId(vehicleId)) await nullIfFailed(ChangeVehicleOnKorvel(jobId, vehicleId))
   if (isComplete) await nullIfFailed(FixZeroVehicleId(jobId, details.workItems))
-  // As it was before the repair, on purpose: the server has given the job its vehicle by then, and takes a 0 for no news of it.
+  // This sends the vehicle's id from before the repair, on purpose: the server has given the job its vehicle during the
+  // repair, and a 0 changes nothing there.
   return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleIdToSend(vehicleId) }, item, isComplete })
 }

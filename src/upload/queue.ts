@@ -18,19 +18,22 @@ export type QueueItemType =
 
 interface NewQueueItem {
   type: QueueItemType
-  /** In milliseconds; now where it is left out. */
+  /** In milliseconds. Now, where it is left out. */
   createdDate?: number
   jobId: string | null
   vehicleId?: string | null
-  /** The key of the row that holds its details. */
+  /** The key of the row with its details. */
   itemId: number | null
 }
 
-/** Each item goes after those before it, also where the device's clock has been set back since. */
+/** Items are sent by their date. If the device's clock was set back, a new item still has to come after the others. */
 const inTurn = (createdDate: number) =>
   sql<number>`max(${createdDate}, coalesce((select max(createddate) from uploadqueue), 0))`
 
-/** Joins the transaction that writes the item's details: neither is ever there without the other. */
+/**
+ * Adds an item to the queue. Call it in the transaction that writes the item's details, so that neither exists without
+ * the other.
+ */
 export const AddQueueItem = (
   { type, createdDate = Date.now(), jobId, vehicleId = '', itemId }: NewQueueItem,
   on: Queries = database,
@@ -56,7 +59,7 @@ export const RemoveQueueItem = (queueItemId: number, on: Queries = database) =>
     failure('RemoveQueueItem', 'Failed to remove queue item', 204, 'backgroundupload'),
   )
 
-/** The next upload takes what was held too. */
+/** Releases everything that is held, so that the next upload tries it again. */
 export const UploadQueue_ReleaseAllItems = (on: Queries = database) =>
   transaction(async tx => {
     for (const table of ['pending_newvehicles', 'pending_newjobs', 'uploadqueue'] as const) {

@@ -2,10 +2,13 @@ import { CheckConnectionToServer } from '@/server/connection'
 
 let reached = false
 
-/** From now on the server has to be asked again: a run begins, or a call has found no answer. */
+/** Call it when an upload begins, and when a call got no answer: the next question then asks the server again. */
 export const forgetSignOfLife = () => void (reached = false)
 
-/** One sign of life is enough, until a call finds no answer. It may take long, unlike that of `isServerThere`: a slow server can take what waits. */
+/**
+ * Asks the server once, and then believes it until a call gets no answer. Unlike `isServerThere` it has time, since
+ * nobody waits for an upload.
+ */
 export async function isServerReached(): Promise<boolean> {
   reached ||= (await CheckConnectionToServer()).quality === 'ok'
   return reached

@@ -34,7 +34,10 @@ const RemovePendingRecievedByDeviceStatusUpdates = (jobIds: readonly number[]) =
     ),
   )
 
-/** Tells the server which jobs have reached the device without a signal. One that it will not hear of is not told again. */
+/**
+ * Tells the server which jobs have reached the device, where that could not be told at once. If the server refuses the
+ * message, it is dropped.
+ */
 export async function UploadRecievedByTabletStatusUpdates() {
   const jobIds = await GenerateListOfRecievedByTabletJobIds()
   if (!jobIds.length) return
@@ -50,6 +53,6 @@ export async function UploadRecievedByTabletStatusUpdates() {
         "Upload of recieved by status updates failed due to data issue - removing pending status's from queue",
     })
   }
-  // What can't be deleted is told again.
+  // If they can't be deleted, the server is told again next time.
   await nullIfFailed(RemovePendingRecievedByDeviceStatusUpdates(jobIds))
 }

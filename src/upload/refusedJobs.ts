@@ -12,7 +12,7 @@ import { dropCopies } from './snapshots'
 
 const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroundupload')
 
-/** Whether the fitter has ended the job in this way. */
+/** Tells whether the fitter has cancelled or completed the job, and that still waits. */
 const isEndQueued = async (type: 'cancel' | 'complete', jobId: string, tx: Queries) =>
   (await one(
     tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', type).limit(1),
@@ -25,7 +25,7 @@ export async function deleteCancelledJob(jobId: string, tx: Queries) {
   await DeleteJob_ForJobId(jobId, tx)
 }
 
-/** With all that was to be told of it, to the warehouse too. */
+/** Deletes a job with all that waits for upload, also for the warehouse. */
 async function forgetJob(jobId: string, tx: Queries) {
   await deleteCancelledJob(jobId, tx)
   for (const table of [
@@ -43,14 +43,14 @@ async function forgetJob(jobId: string, tx: Queries) {
   await run(tx.deleteFrom('pending_newjobs').where('id', '=', jobId), failed)
 }
 
-/** An audit is cancelled on the server: what is left of its inspections goes with it. */
+/** Deletes the inspections of an audit that the server has cancelled. */
 export async function forgetInspections(auditId: string, tx: Queries) {
   for (const id of await readInspectionIds([auditId], tx)) await forgetJob(id, tx)
 }
 
 /**
- * The server will not have a job as the fitter has ended it. A job that has ended can't be opened: he finds it on hold, an
- * inspection in its audit, and can choose another vehicle, complete it again or cancel it.
+ * Puts a job that the server has refused back on hold. The fitter can't open a job that has ended, so this is how he
+ * gets to it, and to an inspection through its audit.
  */
 export async function giveWorkBack(jobId: string, tx: Queries) {
   await SetJobStatusToPaused_ForJobId(jobId, tx)
@@ -60,8 +60,9 @@ export async function giveWorkBack(jobId: string, tx: Queries) {
 }
 
 /**
- * A job that was made on the device can't go now: whatever belongs to it waits until all is released. One that the fitter has cancelled
- * leaves the device, and so does an inspection whose audit has. Gives whether it is still there.
+ * Holds everything of a job that can't be made on the server now, until all held items are released. A job that the
+ * fitter has cancelled is deleted instead, and so is an inspection whose audit is gone. Gives whether the job is still
+ * there.
  */
 export async function holdNewJob(jobId: string, tx: Queries): Promise<boolean> {
   if ((await isEndQueued('cancel', jobId, tx)) || (await hasLostAudit(jobId, tx))) {
@@ -72,7 +73,7 @@ export async function holdNewJob(jobId: string, tx: Queries): Promise<boolean> {
   return true
 }
 
-/** The server refuses to make the job. If it does so again after the release, the fitter gets a completed one back. */
+/** Counts that the server has refused to make the job. After the second time the fitter gets a completed job back. */
 export async function countRefusal(jobId: string, tx: Queries) {
   const job = await one(
     tx

@@ -22,7 +22,10 @@ export const GetQueueJobByJobId = (jobId: string, on: Queries = database) =>
     failure('GetQueueJobByJobId', `Unable to get queue_jobs record for job ID ${jobId}`, 201),
   )
 
-/** The fitter may have completed or paused the job since it was listed, and the job may have had its server id since. */
+/**
+ * Tells whether a completed job has no item in the queue. This is asked again just before the repair: the fitter or an
+ * upload can have changed the job since.
+ */
 async function isMissing(jobId: string, on: Queries): Promise<boolean> {
   const unqueued = await one(
     on
@@ -48,7 +51,7 @@ async function isMissing(jobId: string, on: Queries): Promise<boolean> {
 
 async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
   for (const jobId of jobIds) {
-    // One that can't be queued holds up no other, and no upload.
+    // If one job can't be queued, the others and the upload go on.
     await nullIfFailed(
       transaction(async tx => {
         if (!(await isMissing(jobId, tx))) return
@@ -63,7 +66,7 @@ async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
   }
 }
 
-/** Queues completed jobs again whose queue items were lost. */
+/** Queues completed jobs again that have lost their item in the queue. */
 export async function MissingUploadQueueJobHandler(jobIds: readonly string[]) {
   const missing: string[] = []
   for (const jobId of jobIds) if (await isMissing(jobId, database)) missing.push(jobId)

@@ -28,7 +28,7 @@ async function recordSynced(synced: boolean, on: Queries = database) {
   return synced
 }
 
-/** A fault of the app's own: what failed otherwise is in the log already. */
+/** Logs an error in the app's own code. All other failures are logged already. */
 export const logUploadFault = (error: unknown) =>
   void logFailure(error, {
     file: 'backgroundupload',
@@ -38,7 +38,7 @@ export const logUploadFault = (error: unknown) =>
     details: timedFault,
   })
 
-/** What fails in one step leaves the next its turn. */
+/** If a step fails, the next one runs all the same. */
 async function step(work: Promise<unknown>) {
   try {
     await work
@@ -51,7 +51,7 @@ async function step(work: Promise<unknown>) {
 async function sendAll(mayGoOn: () => Promise<boolean>): Promise<boolean> {
   await MissingUploadQueueJobHandler(await GetJobIdsByStatus(JobStatus.Completed))
   if (!(await GetCountOfAllItemsAwaitingUpload())) {
-    // Unlike the check below it signs nobody out in the middle of his work.
+    // Unlike the check below, this call never signs the fitter out in the middle of his work.
     await nullIfFailed(SignalKorvel())
     return false
   }
@@ -63,16 +63,13 @@ async function sendAll(mayGoOn: () => Promise<boolean>): Promise<boolean> {
   await step(UploadRecievedByTabletStatusUpdates())
   await step(UploadPendingNewVehicles(mayGoOn))
   await ProcessUploadQueue(mayGoOn)
-  // What the fitter queues meanwhile comes before the count, or marks the device as not synced after it.
+  // In one transaction, so that nothing the fitter queues can come between the count and the note.
   const isSynced = await transaction(async tx => recordSynced(await isAllSynced(tx), tx))
   if (isSynced) await nullIfFailed(AlertKorvel_QueueUploadEnd())
   return isSynced
 }
 
-/**
- * One run: resolves to whether nothing is left to send. What fails is in the log, and is tried again in the next. Runs only
- * inside `duringUpload`.
- */
+/** Uploads everything that waits, and gives whether the server has it all now. Call it only inside `duringUpload`. */
 export async function UploadCachedData(mayGoOn: () => Promise<boolean>): Promise<boolean> {
   try {
     return await sendAll(mayGoOn)
@@ -88,7 +85,7 @@ let running: Promise<unknown> | null = null
 
 export const uploadInProgress = () => running !== null
 
-/** One at a time in the whole app: waits for a run that is under way, and keeps others from starting. */
+/** Makes sure that only one upload runs at a time: waits for a running one, and keeps others from starting. */
 export async function duringUpload<T>(work: () => Promise<T>): Promise<T> {
   while (running) await running
   const result = work()

@@ -3,14 +3,14 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { run } from '@/database/query'
 
 export interface WorkItemIds {
-  /** The server's. */
+  /** The server's id of the work item. */
   apiId: number
   localId: number
 }
 
 /**
- * The copies too, in whichever snapshot they wait. Only of the job that was pushed: the local id of a deleted item can have
- * gone to work of another.
+ * Stores the server's ids in the work items and in their copies that wait for upload. The job's id is checked too: if
+ * an item was deleted, its local id can belong to work of another job by now.
  */
 export const UpdateWorkItemApiIds = (ids: readonly WorkItemIds[], jobId: string, on: Queries = database) =>
   transaction(async tx => {
@@ -32,7 +32,7 @@ export const UpdateWorkItemApiIds = (ids: readonly WorkItemIds[], jobId: string,
     }
   }, on)
 
-/** A photo that was taken again or moved since the snapshot has yet to be sent. */
+/** Marks photos as sent, except those that were taken again or moved since the copy was made. */
 export const UpdatePhotoSyncedStatus_ForLIstOfIds = (
   photoIds: readonly number[],
   jobQueueId: number,

@@ -4,8 +4,9 @@ import type { Value } from '@/database/schema/columns'
 import type { Schema, TableName } from '@/database/schema/schema'
 import { decodeText, wholeNumber } from '@/database/text'
 
-// The road of a paused or completed job to the server, a row a column: how it is copied into the queue, the name under which the copy is
-// sent, and how its value is converted for that. The server gets the fields in this order. A column of the queue without a row is a type error.
+// How a paused or completed job gets to the server, with one row for each column: how the column is copied into the
+// queue, its name in the request, and how the copied value is converted. The server gets the fields in this order. A
+// column of the queue that has no row here is a type error.
 
 type Copying = (column: RawBuilder<unknown>) => RawBuilder<unknown>
 type Conversion<From> = (value: Value, from: From) => Value | boolean
@@ -19,7 +20,7 @@ export type Row<From = never> = readonly [
 
 type Forgotten<Table extends TableName, Rows extends readonly Row[]> = Exclude<keyof Schema[Table], Rows[number][0]>
 
-/** Gives the rows as they are: only the compiler reads the rest. */
+/** Gives the rows unchanged. Its type makes the compiler name the columns that have no row. */
 const allOf =
   <Table extends TableName>() =>
   <const Rows extends readonly Row[]>(
@@ -27,7 +28,7 @@ const allOf =
   ) =>
     rows as Rows
 
-// How a value is copied: the upload reads a copy by its kind, and the columns have none of their own.
+// How a value is copied. The columns of the job can hold a value as text or number; the copy always has the right type.
 
 const text =
   (missing: string | null = null, emptyMark: string | null = null): Copying =>
@@ -43,12 +44,12 @@ const whole =
     sql`coalesce(cast(nullif(${column}, '') as integer), ${missing})`
 const flag: Copying = column => sql`iif(${column} = 'true', 'true', 'false')`
 const name: Copying = column => sql`replace(${column}, '''', '%27')`
-/** From a column that has another name in the job's own tables. */
+/** Copies from a column with another name. */
 const from =
   (column: string, copying: Copying = same => same): Copying =>
   () =>
     copying(sql.ref(column))
-/** It keeps its default, or is given with the copy. */
+/** The column keeps its default, or gets its value where the copy is made. */
 const notCopied = null
 
 // How a copied value is sent.
@@ -68,9 +69,9 @@ const orNullAsEmpty = (value: Value) => orEmpty(orNull(value))
 const decoded = (value: Value) => decodeText(String(orEmpty(value)))
 const decodedOrNull = (value: Value) => (value === null ? null : decoded(value))
 const decodedUnlessEmpty = (value: Value) => decoded(value) || null
-/** A time that can't be read counts as none. */
+/** A time that can't be read becomes 0. */
 const toDateText = (value: Value) => `/Date(${new Date(value ?? 0).getTime() || 0})/`
-/** Null for what is no time. */
+/** Gives null for anything that is no time. */
 function toIsoText(value: Value) {
   const date = new Date(wholeNumber(value) ?? NaN)
   return Number.isNaN(date.getTime()) ? null : date.toISOString()
@@ -97,7 +98,7 @@ const workColumns = [
   ['starteddate', number(), 'startedDate', toIsoText],
 ] as const
 
-/** Sent once the job is signed or inspected. */
+/** These are sent only once the job is signed or inspected. */
 const signatureColumns = [
   ['drivername', name, 'driverName', decoded],
   ['drivertelephone', text(), 'driverTelephone', orEmpty],
@@ -130,7 +131,7 @@ const orderColumns = [
   ['rates_LabourCharge', flag, 'rates_LabourCharge', asCopied],
   ['additionalEmailDestination', text(null, ''), 'additionalEmailDestination', decodedUnlessEmpty],
   ['osvaxleconfig', text(), 'osvaxleconfig', asCopied],
-  // Null with a completed job: only a pause tells the version that it was made with.
+  // A completed job has null here. Only a pause tells the version of the app.
   ['VersionNumOnPause', text('null'), 'tabletVersionNumberWhenPaused', asCopied],
   [
     null,
@@ -140,7 +141,7 @@ const orderColumns = [
   ],
 ] as const
 
-/** The upload itself, or an earlier version of the app, reads these. */
+/** These are not sent. The upload uses some of them itself. */
 const unsentJobColumns = [
   ['companyjobid', number()],
   ['status', number()],
@@ -169,7 +170,7 @@ export const jobColumns = allOf<'queue_jobs'>()([
   ...unsentJobColumns,
 ])
 
-/** Both parts of the form are sent in any case, the signatures between them. */
+/** The parts of the request in their order. */
 export const jobForm = { work: workColumns, signatures: signatureColumns, order: orderColumns }
 
 export const workItemColumns = allOf<'queue_workitems'>()([
@@ -181,7 +182,7 @@ export const workItemColumns = allOf<'queue_workitems'>()([
   ['barcode', text(''), 'Barcode', orEmpty],
   ['casingbarcode', text(''), 'CasingBarcode', orNullAsEmpty],
   ['casingdestinationid', number(-1), 'CasingDestinationId', orZero],
-  // In words, with what the work item knows as ids.
+  // Replaced by a text that also names what the work item has as ids.
   ['comments', text(''), 'Comments', asCopied],
   [null, null, 'EANNumber', () => ''],
   ['hasbeenregrooved', flag, 'HasBeenRegrooved', toBoolean],
@@ -203,7 +204,7 @@ export const workItemColumns = allOf<'queue_workitems'>()([
   ['tyrebrandid', number(-1), 'TyreBrandId', orZero],
   ['tyrepatternid', number(-1), 'TyrePatternId', orZero],
   ['tyresizeid', number(-1), 'TyreSizeId', orZero],
-  // In words.
+  // Replaced by the text of the reason.
   ['tyreremovalreason', number(0), 'TyreRemovalReason', asCopied],
   ['wheelposition', text(''), 'WheelPosition', orEmpty],
   ['workitemtypeid', number(-1), 'WorkItemTypeId', orZero],
@@ -233,7 +234,7 @@ export const workItemColumns = allOf<'queue_workitems'>()([
   ['OriginalWheelPosition', text(), 'OriginalWheelPosition', asCopied],
   ['TyreCondition', number(), 'TyreConditionId', asCopied],
   ['ThirdPartyCasingBarcode', text(), 'ThirdPartyCasingBarcode', decodedUnlessEmpty],
-  // Told in words alone.
+  // These are only part of the texts above.
   ['additionaltyreremovalreasons', text('', 'null')],
   ['othertyreremovalreason', text('')],
   ['unknownremovalreason', text()],

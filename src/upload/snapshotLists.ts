@@ -2,7 +2,7 @@ import { sql, type RawBuilder } from 'kysely'
 import type { TableName } from '@/database/schema/schema'
 import { jobColumns, photoColumns, workItemColumns, type Row } from './sentColumns'
 
-/** Rows as their copies hold them. */
+/** The columns of the copies, and the query for their rows. */
 interface List {
   columns: string[]
   rows: RawBuilder<unknown>
@@ -15,18 +15,18 @@ function list(columns: readonly Row[], given: Record<string, unknown>, source: R
   return { columns: Object.keys(values), rows: sql`select ${sql.join(Object.values(values))} from ${source}` }
 }
 
-/** Only a pause tells the version that it was made with. */
+/** Only a paused job tells the version of the app. */
 export const jobList = (jobId: string, isComplete: boolean) =>
   list(jobColumns, isComplete ? { VersionNumOnPause: null } : {}, sql`jobs where id = ${jobId}`)
 
 export const ProduceWorkItemList = (jobId: string, jobQueueId: number) =>
   list(workItemColumns, { jobqueueid: jobQueueId }, sql`workitems where jobid = ${jobId} order by wheelposition, id`)
 
-/** What the server does not have yet. */
+/** Only photos that the server does not have yet. */
 export const ProducePhotoList = (jobId: string, jobQueueId: number) =>
   list(photoColumns, { jobqueueid: jobQueueId }, sql`photos where jobid = ${jobId} and synced = 'false' order by id`)
 
-/** Copies the rows without their leaving the database, and gives the ids of the copies. */
+/** Copies the rows inside the database, and gives the ids of the copies. */
 export const copyInto = (table: TableName, { columns, rows }: List) =>
   sql<{
     id: number

@@ -23,7 +23,7 @@ const CreatePhotosSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
 
 let setting_SendPhotosOnPause = true
 
-/** Settled by the timer of the screen; where none runs, a paused job takes its photos along. */
+/** The upload timer of each screen sets this. Screens without a timer send the photos with a pause. */
 export const sendPhotosOnPause = (wanted: boolean) => void (setting_SendPhotosOnPause = wanted)
 
 async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries): Promise<number> {
@@ -43,8 +43,8 @@ async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries
 }
 
 /**
- * Queues a completed or paused job as it now stands; what changes later is not sent with it, but for its vehicle: the upload
- * brings that into line with the server's.
+ * Queues a copy of a completed or paused job as it is now. Later changes are not sent with this copy, except a change
+ * of its vehicle.
  */
 export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on: Queries = database) {
   log('AddJobToUploadQueue', `Adding job ${jobId} to upload queue (${isComplete ? 'Complete' : 'Pause'})`)
@@ -67,7 +67,7 @@ const parts = [
   ['queue_jobs', 'id', 'DeleteJobDetailsFromUploadQueue', 'Failed to delete job snapshot from upload queue'],
 ] as const
 
-/** Deletes the whole snapshot, or nothing of it. Its queue item is the caller's. */
+/** Deletes a copy of a job with its work items and photos. The caller has to remove its item from the queue. */
 export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId: string, on: Queries = database) {
   log('DeleteJobDetailsFromUploadQueue', `Deleting job details from queue_jobs for job ID ${jobId}`)
   await transaction(async tx => {
@@ -80,7 +80,7 @@ export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId:
   }, on)
 }
 
-/** Copies of the job that wait go with their queue items: those made before an item, or all. */
+/** Deletes copies of the job that still wait, with their items: all, or only those queued before a certain item. */
 export async function dropCopies(
   jobId: string,
   type: 'pause' | 'complete',

@@ -13,13 +13,13 @@ const file = 'backgroundupload'
 
 interface StatusDetails {
   comments?: string
-  /** Why the job was rejected. */
+  /** The reason for a rejection. */
   reasonId?: number | null
-  /** The warehouse's, where it counts. */
+  /** The warehouse's count of movements, with live stock. */
   transactionCount?: number | null
 }
 
-/** The server is told of the job's status in its turn, also where the job is gone from the device by then. */
+/** Queues a status of a job for the server. It is sent even if the job is no longer on the device by then. */
 export const AddQueuedStatusUpdate = (
   jobId: string,
   statusId: number,
@@ -87,7 +87,7 @@ export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcom
   })
   log(location, `Deleting status (${statusid}) for job ${jobid}`)
   return taken(async tx => {
-    // Those that waited before it have gone since: should the job be allocated again, that is another way.
+    // The reports on the way to the job are over. If the job comes again, the fitter reports anew.
     if (statusid === JobStatus.Started || statusid === JobStatus.Rejected)
       await DeleteQueuedFitterStatusUpdate(jobid!, tx)
     await DeleteQueuedStatusUpdate(itemid, tx)
@@ -105,7 +105,7 @@ const readFitterStatus = (id: number | null) =>
     ),
   )
 
-/** What the fitter has reported of a job. The report itself stays, for the list of jobs. */
+/** Sends a report of the fitter. The report itself stays on the device, since the list of jobs shows it. */
 export async function ProcessFitterStatusUpdate({ itemid }: QueuedItem): Promise<Outcome> {
   const location = 'ProcessFitterStatusUpdate'
   const report = await readFitterStatus(itemid)
@@ -135,7 +135,10 @@ export async function refuseFitterStatusUpdate({ itemid, jobid }: QueuedItem, st
   return remove()
 }
 
-/** The server has what came after them, or has closed the job: sent now, they would take it back. Those made before an item, or all. */
+/**
+ * Deletes statuses that still wait: all, or only those queued before a certain item. The server has newer ones, or has
+ * closed the job, and these would bring an old status back.
+ */
 export async function DropStatusUpdates(jobid: string | null, tx: Queries, before = Infinity) {
   const location = 'DropStatusUpdates'
   const dropped = await all(

@@ -12,21 +12,24 @@ const torqueWrenchLifetime = 12 * 60 * 60 * 1000
 
 type Every = (milliseconds: number, work: () => Promise<unknown>) => void
 
-/** Where uploads may disturb the work, a setting keeps them away. */
+/** On these screens uploads could disturb the work, so they run there only if a setting allows it. */
 const quietScreens: readonly string[] = [...jobScreens, 'fleetauditsignatures']
 
 export const CheckIfAutoUploadAllowed = async (screen: string): Promise<boolean> =>
   !quietScreens.includes(screen) || (await GetTabletSetting('allowuploadwhilejobinprogress')) === 'true'
 
-/** Whether runs go on under the open screen; null while that is not known yet. */
+/** Says whether uploads may run under the open screen. Null while that is not known yet. */
 let allowed: boolean | null = false
-/** The timer of the open screen, where it has one. */
+/** The timer of the open screen, if it has one. */
 let current: Every | null = null
 let countdown = NEWUPLOAD_SIGNALTIMER
 let paused = false
 let afterRun = async () => {}
 
-/** A run that a former screen has started waits after the item in hand until the new screen has said whether it has a timer. */
+/**
+ * Call it when a screen opens. A running upload finishes its item, and then waits until it is known whether it may go
+ * on under the new screen.
+ */
 export function screenOpens() {
   allowed = null
   current = null
@@ -64,7 +67,7 @@ async function tick() {
   }).catch(logUploadFault)
 }
 
-/** A screen that has been left meanwhile settles nothing for the next. */
+/** Ignores screens that were left in the meantime. */
 function allow(every: Every, mayRun: boolean) {
   if (current === every) allowed = mayRun
 }
@@ -80,8 +83,8 @@ async function startTimer(every: Every, screen: string) {
 }
 
 /**
- * Has uploads run under the screen until it is left. Resolves as soon as it is known whether they are wanted at all; the
- * rest of the start goes on by itself.
+ * Lets uploads run under the screen until it is left. It resolves as soon as the settings are read; the rest of the
+ * start goes on in the background.
  */
 export async function StartBackgroundUploadTimer(every: Every, screen: string, after = async () => {}) {
   current = every

@@ -1,11 +1,11 @@
 import type { CallFailed } from '@/server/failures'
 
-// Why the warehouse was not told of a movement.
+// Reasons why the warehouse was not told of a movement.
 
-/** What the movement names is gone from the device: it can never be sent. */
+/** What the movement names is no longer on the device, so it can never be sent. */
 export class NothingToSend extends Error {}
 
-/** The warehouse does not have the acceptance of the job. */
+/** The warehouse could not be told that the job was accepted. */
 export class NotAccepted extends Error {
   constructor(readonly failed: CallFailed) {
     super('The warehouse does not have the acceptance')

@@ -20,13 +20,13 @@ type TabletJob = NonNullable<Awaited<ReturnType<typeof GetTabletJobById>>>
 
 const log = (location: string, description: string, details = '') =>
   void logInfo({ file, location, description, details })
-/** What was done is only told once it holds. */
+/** Logs a step of the repair only if its transaction is committed. */
 const logWhenCommitted = (...entry: Parameters<typeof log>) => whenCommitted(() => log(...entry))
 
 const failed = (location: string, description: string) => failure(location, description, 204, file)
 const unqueued = (description: string) => failed('DeleteZeroVehicleFromQueue', description)
 
-/** A vehicle that is held here keeps its row and its axles. */
+/** Stores the vehicle. If the device has it already, its row and its axles stay. */
 async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicleRecord, tx: Queries) {
   const id = String(vehicleId)
   const text = (value: string | null) => encodeText(value ?? '')
@@ -62,7 +62,7 @@ async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicl
   )
 }
 
-/** Changes of axles that no vehicle can have. */
+/** Deletes changes of axles that name the vehicle "0": they can never be sent. */
 async function DeleteZeroVehicleAxles(tx: Queries) {
   const configs = await all(
     tx.selectFrom('queue_axleconfigs').selectAll().where('vehicleid', '=', '0'),
@@ -122,8 +122,8 @@ async function isVehicleOfJob({ vehicleid, vehiclevrm }: TabletJob, found: Korve
 const withoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, JobType.FleetAudit]
 
 /**
- * A completed job whose vehicle the server does not know gets the one that the server finds or makes for it. Gives its id there; null where
- * there is none, or the job needs none. Where the server did not say, that is let through.
+ * Has the server find or make the vehicle of a completed job that has none there, and gives its id. Null where the
+ * server has none for it, or the job needs none. If the server did not answer, that failure is thrown on.
  */
 export async function FixZeroVehicleId(
   jobId: string,
@@ -140,7 +140,8 @@ export async function FixZeroVehicleId(
     throw error
   })
   const found = answer instanceof CallFailed ? null : answer
-  // The office has the job at its former vehicle: work of the new one must not end at a third.
+  // The fitter has moved the job to another vehicle. The server may only give that one: the work must not end up at a
+  // third.
   const vehicle = job.hasVehicleChanged === 'true' && found && !(await isVehicleOfJob(job, found)) ? null : found
   log(
     location,

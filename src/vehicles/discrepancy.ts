@@ -57,7 +57,7 @@ export async function VehicleDiscrepancyCheck_PauseOrComplete(
           vehicle: await GetVehicleDetailsById(job.vehicleid ?? '', tx),
           difference: mismatchOf(job.vehiclevrm),
           async follow(record) {
-            // Both have the job at the same vehicle: another one of that name is not meant.
+            // The server has the job at the same vehicle as the device, so another vehicle with that name is not meant.
             if (vehicleId > 0 && Number(job.vehicleid) === vehicleId && record.vehicleId !== vehicleId) return
             await UpdateJobVehicleIdAndVrm(job, record, tx)
             await UpdateQueue_JobsTable(jobId, String(record.vehicleId), tx)

@@ -32,7 +32,7 @@ export function isSameVehicle(
   const registration = plainName(record.vrm) || plainName(record.vehicleVRM)
   const fleetNumber = plainName(record.fleetNumber)
   if (!hasOnlyFleetNumber(entered)) return (registration || fleetNumber) === plainName(entered.vrm)
-  // What the server makes of a single name can have it as the registration.
+  // The server can have made the vehicle with its only name as the registration.
   const name = fleetNumber || registration
   return name !== '' && name === plainName(entered.fleetNumber)
 }
@@ -46,7 +46,8 @@ export async function findOnServer(entered: VehicleNames, fleetId: Id): Promise<
   const isByFleetNumber = hasOnlyFleetNumber(entered)
   const ownName = isByFleetNumber ? found?.fleetNumber : found?.vrm || found?.vehicleVRM
   if (!found?.vehicleId || plainName(ownName) === plainName(name)) return found
-  // The answer was for either name: it can hide the vehicle that has this one in its own place.
+  // The server looks for the name among registrations and fleet numbers alike, and gives one vehicle. That can hide the
+  // one that is meant, so it is asked more exactly.
   const exact = await GetKorvelVehicleByRegOrFleetNumber(name!, 0, isByFleetNumber, fleetId)
   return [exact, found].find(record => record && isSameVehicle(entered, record)) ?? null
 }

@@ -48,7 +48,10 @@ async function serversJob(screen: Asking): Promise<number | null> {
   }
 }
 
-/** A copy on its way to the server still names the former vehicle, and would arrive last: the next one tells of the change. */
+/**
+ * A copy on its way to the server still names the former vehicle, and would arrive last: the next one tells of the
+ * change.
+ */
 const isBeingSent = async () => uploadInProgress() && (await GetQueueJobByJobId(currentJob().id)) !== null
 
 async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
@@ -62,8 +65,8 @@ async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
 }
 
 /**
- * Moves the job to the chosen vehicle, or to the one that is only named. A job that the device holds keeps the change until the
- * server has it; any other changes on the server or not at all. Gives whether the screen can be left.
+ * Moves the job to the chosen vehicle, or to the one that is only named. A job that the device holds keeps the change
+ * until the server has it; any other changes on the server or not at all. Gives whether the screen can be left.
  */
 export async function acceptChange(
   named: string | null,

@@ -31,7 +31,9 @@ export async function GetVehicleDataForSelected(vehicleId: string): Promise<Curr
   return vehicle
 }
 
-/** Of a page that has ended. One that was still being made, or has got the server's id since, is found in the search. */
+/**
+ * Of a page that has ended. One that was still being made, or has got the server's id since, is found in the search.
+ */
 export const choiceThatStands = async (shown: ShownVehicle): Promise<ShownVehicle | null> =>
   shown.vehicleId && (await GetVehicleDataForSelected(shown.vehicleId)) ? shown : null
 
@@ -59,7 +61,10 @@ interface Entering {
   isLeft: () => boolean
 }
 
-/** A known vehicle is only named; it is read when the change is accepted. Whoever leaves meanwhile finds the new one in the search. */
+/**
+ * A known vehicle is only named; it is read when the change is accepted. Whoever leaves meanwhile finds the new one in
+ * the search.
+ */
 export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetName, show, refuse, isLeft }: Entering) {
   const { vrm, fleetNumber } = entry
   setChosenVehicle(null)

@@ -37,8 +37,8 @@ export interface Begun {
 type Needs = Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'> & { jobId: string | number }
 
 /**
- * Fetches the vehicles and fleets of the jobs, or only what the device lacks of them. Gives the jobs whose vehicle did not come. A server
- * that has gone is asked for no more.
+ * Fetches the vehicles and fleets of the jobs, or only what the device lacks of them. Gives the jobs whose vehicle did
+ * not come. A server that has gone is asked for no more.
  */
 async function fetchVehicles(jobs: readonly Needs[], isOlderCopyFine: boolean): Promise<string[]> {
   const withoutVehicle: string[] = []
@@ -51,8 +51,8 @@ async function fetchVehicles(jobs: readonly Needs[], isOlderCopyFine: boolean): 
 }
 
 /**
- * With what the device lacks of it. The server hears that the fitter is at it; its status stays. Null where an upload has
- * heard meanwhile that the office has ended it.
+ * With what the device lacks of it. The server hears that the fitter is at it; its status stays. Null where an upload
+ * has heard meanwhile that the office has ended it.
  */
 const begin = (auditId: string, missing: readonly ServerJobRecord[]) =>
   transaction(async tx => {
@@ -144,7 +144,10 @@ async function cancelOnServer(auditId: string): Promise<boolean> {
   return true
 }
 
-/** Whether it is deleted: one that the device does not hold is the server's to cancel, and nothing changes where it does not. */
+/**
+ * Whether it is deleted: one that the device does not hold is the server's to cancel, and nothing changes where it does
+ * not.
+ */
 export async function deleteAudit(auditId: string): Promise<boolean> {
   if (!(await CheckIfJobExists(auditId)) && !(await cancelOnServer(auditId))) return false
   await cancelAudit(auditId)

@@ -36,7 +36,10 @@ async function initiate(
   }
 }
 
-/** One vehicle, without an audit. Null where the device does not hold it any more; a refusal of the server is a failed call. */
+/**
+ * One vehicle, without an audit. Null where the device does not hold it any more; a refusal of the server is a failed
+ * call.
+ */
 export async function NewIndividualInspection(
   vehicleId: string,
   { locationId, location }: { locationId: number; location: string },

@@ -20,8 +20,8 @@ import { duringUpload, UploadCachedData } from '@/upload/run'
 export const countToHandle = async () => (await GetCountOfItemsInUploadQueue()) + (await GetCountOfWaitingVehicles())
 
 /**
- * The last upload: all that waits on the device, what was held too. Waits for one that is under way, and keeps others from
- * starting. Resolves to whether nothing is left.
+ * The last upload: all that waits on the device, what was held too. Waits for one that is under way, and keeps others
+ * from starting. Resolves to whether nothing is left.
  */
 export const uploadEverything = (mayGoOn: () => Promise<boolean>) =>
   duringUpload(async () => {
@@ -57,8 +57,8 @@ const vanIsNeeded = async () =>
   ).catch(() => 1)) > 0
 
 /**
- * Ends the session, at the warehouse first: where that refuses, the fitter stays signed in. `anyway` stops at nothing, as the
- * way out for whoever can't get rid of what waits.
+ * Ends the session, at the warehouse first: where that refuses, the fitter stays signed in. `anyway` stops at nothing,
+ * as the way out for whoever can't get rid of what waits.
  */
 export async function Signout(settings: CompanySettings, anyway: boolean) {
   if (usesLiveStock(settings)) {

@@ -14,8 +14,9 @@ async function isInHand(jobId: string) {
 }
 
 /**
- * Where a page that comes back goes on without signing in: on the screen that was left open, or on the nearest one that can open. Null
- * where the fitter has signed out in another window, another one has signed in since, or the device has lost its data.
+ * Where a page that comes back goes on without signing in: on the screen that was left open, or on the nearest one that
+ * can open. Null where the fitter has signed out in another window, another one has signed in since, or the device has
+ * lost its data.
  */
 export async function comeBack(left: ScreenName): Promise<ScreenName | null> {
   if (isSessionOver()) return null

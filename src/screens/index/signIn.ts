@@ -51,7 +51,9 @@ export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): 
 
 const plain = (name: string) => name.trim().toLowerCase()
 
-/** What waits for upload belongs to the user who signed in last: nobody else may send it, as long as that one is known. */
+/**
+ * What waits for upload belongs to the user who signed in last: nobody else may send it, as long as that one is known.
+ */
 async function keepStrangersOut(username: string, { texts, alert }: SignInScreen) {
   if (!(await GetCountOfAllItemsAwaitingUpload())) return
   const last = decodeText(String((await GetTabletDetailValue_ForDetailName('lastlogin_username')) ?? ''))

@@ -18,8 +18,8 @@ import {
 } from './steps'
 
 /**
- * Takes the steps in their order. A refresh passes over what fails, a download over what is optional, as long as the server
- * answers. What was stored before stays. Resolves to whether it came to the end.
+ * Takes the steps in their order. A refresh passes over what fails, a download over what is optional, as long as the
+ * server answers. What was stored before stays. Resolves to whether it came to the end.
  */
 async function takeSteps(order: readonly StepName[], download: Download): Promise<boolean> {
   let silences = 0

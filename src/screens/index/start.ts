@@ -20,7 +20,10 @@ export function forgetSession() {
   session.set('currenttimerinterval', '15000')
 }
 
-/** What the other screens read of the build and the device. The server is the app's own origin where the build names none. */
+/**
+ * What the other screens read of the build and the device. The server is the app's own origin where the build names
+ * none.
+ */
 export function describeApp() {
   const { CURRENT_VERSION, QA_VERSION, DEV_VERSION, servers } = build
   const server = DEV_VERSION ? servers.development : QA_VERSION ? servers.qa : servers.live

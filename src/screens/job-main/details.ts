@@ -37,7 +37,10 @@ export const detailsOf = (job: Row): Details => ({
 const store = (fields: Parameters<typeof changeJob>[1], location: string, on: Queries = database) =>
   changeJob(currentJob().id, fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), on)
 
-/** Of what is being typed, the whole number that it begins with. What stands before three digits parts thousands, as on the vehicle's own display. */
+/**
+ * Of what is being typed, the whole number that it begins with. What stands before three digits parts thousands, as on
+ * the vehicle's own display.
+ */
 export function typedMileage(typed: string | number | null): string {
   const mileage = wholeNumber(String(typed ?? '').replace(/[., ](?=\d{3}(?!\d))/g, ''))
   return mileage === null ? '' : String(Math.min(mileage, 2_147_483_648))

@@ -25,7 +25,9 @@ interface Named {
   companyjobid: string | number | null
 }
 
-/** The company's number of the job and the server's. A job that was made here goes by the last part of its temporary id. */
+/**
+ * The company's number of the job and the server's. A job that was made here goes by the last part of its temporary id.
+ */
 export function namesOf({ id, companyjobid }: Named) {
   const isMadeHere = (name: string) => name.includes(deviceIdentifier())
   const name = String(companyjobid ?? id)

@@ -7,7 +7,10 @@ interface Taken {
   isStored?: true
 }
 
-/** What was taken on this visit. What could not be stored at once is stored with the next step that leaves the screen or closes the job. */
+/**
+ * What was taken on this visit. What could not be stored at once is stored with the next step that leaves the screen or
+ * closes the job.
+ */
 export interface HeldPhotos {
   mileage: Taken | null
   registration: Taken | null

@@ -17,7 +17,10 @@ async function readVehicle(vehicleId: string): Promise<CurrentVehicle | null> {
   }
 }
 
-/** Makes the job's vehicle the current one; null where the device does not hold it. The job's own axles go before the vehicle's. */
+/**
+ * Makes the job's vehicle the current one; null where the device does not hold it. The job's own axles go before the
+ * vehicle's.
+ */
 export async function FindVehicleDetails(vehicleId: Id, jobAxleConfig: string | null): Promise<CurrentVehicle | null> {
   const id = String(vehicleId)
   const held = currentJob().vehicle

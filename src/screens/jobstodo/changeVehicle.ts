@@ -19,7 +19,9 @@ async function findVehicle(jobId: string) {
   return isHindrance(job) ? null : { id: job.vehicleId, vrm: job.vehicleVRM, fleetId: job.fleetId }
 }
 
-/** Gets a job and its vehicle ready for the screen `changevehicle`. False where the device does not know the vehicle. */
+/**
+ * Gets a job and its vehicle ready for the screen `changevehicle`. False where the device does not know the vehicle.
+ */
 export async function prepareVehicleChange(jobId: string): Promise<boolean> {
   const vehicle = await findVehicle(jobId)
   if (vehicle) await ZeroVehicleIdCheck(vehicle.id, vehicle.vrm, vehicle.fleetId)

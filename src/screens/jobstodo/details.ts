@@ -99,7 +99,10 @@ async function suppliesOf(jobId: string, { fleetName, workItemList }: ServerJobR
   }
 }
 
-/** What a job asks for; the device's copy tells less. The server can refuse the job, and without a copy nothing is known. */
+/**
+ * What a job asks for; the device's copy tells less. The server can refuse the job, and without a copy nothing is
+ * known.
+ */
 export async function LoadDetails(
   jobId: string,
   isAccepted: boolean,

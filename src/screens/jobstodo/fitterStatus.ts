@@ -154,8 +154,8 @@ export function faultOfEstimate({ time, siteCondition }: Estimate): TimeFault | 
 }
 
 /**
- * Stores the estimate with the condition of the site. A job that the device does not hold is fetched for it; where that can't be, it takes
- * the condition when it comes. Gives whether the job's vehicle is missing.
+ * Stores the estimate with the condition of the site. A job that the device does not hold is fetched for it; where that
+ * can't be, it takes the condition when it comes. Gives whether the job's vehicle is missing.
  */
 export async function SendStatus_EstimatedCompletion(
   jobId: string,

@@ -170,7 +170,9 @@ async function CheckForRecalledJobs(
   })
 }
 
-/** The jobs that are accepted, and those of which the server has yet to hear that they are, or that they are rejected. */
+/**
+ * The jobs that are accepted, and those of which the server has yet to hear that they are, or that they are rejected.
+ */
 const knownJobs = async () => ({
   held: await GetListOfJobIds_ForListOfStatusIds([JobStatus.Accepted]),
   accepted: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Accepted),

@@ -79,7 +79,9 @@ export async function RejectJob(
 
 const bulkRejection: Rejection = { comments: 'Bulk job rejection from fitter', reasonId: 6 }
 
-/** Nobody asks why. What fails for one job does not stop the next; where the connection goes, the rest stay as they are. */
+/**
+ * Nobody asks why. What fails for one job does not stop the next; where the connection goes, the rest stay as they are.
+ */
 export async function RejectJobs(
   jobIds: readonly string[],
   settings: CompanySettings,

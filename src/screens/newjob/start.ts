@@ -65,7 +65,10 @@ interface Start {
   answers: RiskAnswers
 }
 
-/** Makes the job, and its vehicle where that is new, and makes it the current one. Gives the screen on which it is worked on. */
+/**
+ * Makes the job, and its vehicle where that is new, and makes it the current one. Gives the screen on which it is
+ * worked on.
+ */
 export async function ProcessStart({
   jobTypeId,
   location,

@@ -8,7 +8,10 @@ const live = { ...liveStock, AdditionalPhotosEnabled: true }
 const wheels = ['A1', 'A2', 'B1', 'B2']
 const load = () => LoadWorkItems('7', wheels)
 
-/** Work at A1, B1 and B2, one that has lost C1, and one that the fitter once left without a wheel; each has a photo, a child and a tyre. */
+/**
+ * Work at A1, B1 and B2, one that has lost C1, and one that the fitter once left without a wheel; each has a photo, a
+ * child and a tyre.
+ */
 beforeEach(async () => {
   session.set('currentjobid', '7')
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values

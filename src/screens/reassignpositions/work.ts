@@ -104,8 +104,8 @@ export function choose(item: Work, position: string, work: readonly Work[]) {
 type Chosen = Pick<Work, 'id' | 'position'>
 
 /**
- * Where works share a place, the first in this order takes what is there: one that stays, then one that gets another wheel.
- * It is deleted only with the last.
+ * Where works share a place, the first in this order takes what is there: one that stays, then one that gets another
+ * wheel. It is deleted only with the last.
  */
 function inOrder(
   chosen: readonly Chosen[],

@@ -41,8 +41,8 @@ async function storeAxles(vehicleId: string, jobId: string, axles: readonly Vehi
 }
 
 /**
- * Work whose axle has another letter now has lost its wheel. Else, where as many wheels have come as have gone, it stays where it was: the
- * fitter sees to it next.
+ * Work whose axle has another letter now has lost its wheel. Else, where as many wheels have come as have gone, it
+ * stays where it was: the fitter sees to it next.
  */
 async function AccountForMissingWheelPositions(
   jobId: string,
@@ -58,7 +58,9 @@ async function AccountForMissingWheelPositions(
     await UpdateWorkItemWheelPosition_ForWheelPosition(jobId, position, UNASSIGNED, tx)
 }
 
-/** Gives whether the job has work whose wheels are to be looked at. Nothing is written where the axles are as `before`. */
+/**
+ * Gives whether the job has work whose wheels are to be looked at. Nothing is written where the axles are as `before`.
+ */
 export async function saveAxles(edited: readonly EditedAxle[], before: Layout): Promise<boolean> {
   const axles = edited.map(({ axleType, numWheels }, axleOrder) => ({ axleOrder, axleType, numWheels }))
   const wheelPositions = await CalculateWheelPositions(axles)

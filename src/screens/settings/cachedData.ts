@@ -113,8 +113,8 @@ export async function readCachedLists(): Promise<CachedList[]> {
 }
 
 /**
- * Brings the picked lists up to date, one after the other, and gives those that failed. Where the server stays silent the rest fail too. It
- * says what it does, and how many of the lists it has come to.
+ * Brings the picked lists up to date, one after the other, and gives those that failed. Where the server stays silent
+ * the rest fail too. It says what it does, and how many of the lists it has come to.
  */
 export async function UpdateCachedData(
   picked: ReadonlySet<string>,

@@ -21,7 +21,10 @@ const log: RefreshLog = {
   requests: ['stockmanagement', 'GetRequestsToProcess/GetRequests'],
 }
 
-/** Brings what waits at the depots for the accepted jobs. What the server lists no more is forgotten only where it could be asked of all. */
+/**
+ * Brings what waits at the depots for the accepted jobs. What the server lists no more is forgotten only where it could
+ * be asked of all.
+ */
 export const RefreshRequests = () =>
   refreshInTurn(async (): Promise<null> => {
     if ((await CheckConnectionToServer()).quality === 'none') return null

@@ -98,7 +98,10 @@ function writeOf({ item, request, collected }: LoadEntry, depotId: string): Dire
   }
 }
 
-/** What was requested comes to the device with the next reload of the van's stock, all else at once. Gives what is on the van now. */
+/**
+ * What was requested comes to the device with the next reload of the van's stock, all else at once. Gives what is on
+ * the van now.
+ */
 export async function LoadVehicle(entries: readonly LoadEntry[], depotId: string): Promise<LoadEntry[]> {
   const writes = entries.map(entry => writeOf(entry, depotId))
   const taken = await sendEach('stockmanagement', writes)

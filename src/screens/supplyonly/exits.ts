@@ -48,7 +48,10 @@ async function close(form: SupplyForm, settings: CompanySettings, { isComplete, 
   whenCommitted(() => chosen.forEach(tyre => Object.assign(tyre, { jobId, wheelPosition: WHOLE_JOB })))
 }
 
-/** Asks where tyres were taken for the job and stand on no line. False where the fitter keeps the job open: nothing is written then. */
+/**
+ * Asks where tyres were taken for the job and stand on no line. False where the fitter keeps the job open: nothing is
+ * written then.
+ */
 export async function completeJob(
   form: SupplyForm,
   settings: CompanySettings,

@@ -80,7 +80,9 @@ export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettin
     }
   })
 
-/** A draft brings back neither a line that was deleted nor a tyre that has left the van; what it does not know of stays. */
+/**
+ * A draft brings back neither a line that was deleted nor a tyre that has left the van; what it does not know of stays.
+ */
 export function matchDraft(form: SupplyForm, stored: readonly SuppliedTyre[], stock: readonly VanStockItem[] | null) {
   const there = (item: VanStockItem | null) => stock?.find(({ itemId }) => itemId === item?.itemId) ?? null
   form.tyre.item = there(form.tyre.item)

@@ -89,8 +89,8 @@ function isMeant(item: VanStockItem, { strecord, otcRef, ...tyre }: AskedTyre): 
 }
 
 /**
- * What the catalogue says of a line's product holds over what the line says. Each takes tyres of its own of those that the
- * job has.
+ * What the catalogue says of a line's product holds over what the line says. Each takes tyres of its own of those that
+ * the job has.
  */
 export async function readLines(jobId: string, ofJob: readonly VanStockItem[], on: Queries): Promise<Lines> {
   const items = await allDecoded(

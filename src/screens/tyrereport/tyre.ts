@@ -51,7 +51,10 @@ const written: { [Field in IdentityField]: (chosen: TyreIdentity[Field]) => Part
   neworremould: chosen => ({ isNew: chosen && flagOf(chosen === 1), isRemould: chosen && flagOf(chosen === 2) }),
 }
 
-/** What changes in the row. Up to the first other choice the tyre stays as it is stored, with what the device's catalogue lacks. */
+/**
+ * What changes in the row. Up to the first other choice the tyre stays as it is stored, with what the device's
+ * catalogue lacks.
+ */
 export async function chosenTyre(row: TyreReportRow, chosen: TyreIdentity): Promise<Partial<TyreReportRow>> {
   const stored = await identityOfRow(row)
   const first = identityFields.findIndex(field => !isSameChoice(chosen[field], stored[field]))

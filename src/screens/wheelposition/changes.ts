@@ -26,8 +26,8 @@ import { applyVehicleType } from './vehicleType'
 const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other)
 
 /**
- * The one way in which a value changes, for the fitter and for the rules alike: what depends on it has followed when this resolves. Only
- * stored work is put in without it.
+ * The one way in which a value changes, for the fitter and for the rules alike: what depends on it has followed when
+ * this resolves. Only stored work is put in without it.
  */
 export async function set<Of extends Part, Name extends Key<Of>>(
   form: WheelForm,

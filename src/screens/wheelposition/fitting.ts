@@ -45,7 +45,10 @@ export async function findStock(form: WheelForm, kind: keyof typeof listsOf, cod
 const isTaken = (told: string) =>
   `Please delete the current ${told} stock set against this workitem before allocating different stock.`
 
-/** The form says what the tyre is, as far as the warehouse knows it. Once that is read, `fit` puts the tyre at the wheel. */
+/**
+ * The form says what the tyre is, as far as the warehouse knows it. Once that is read, `fit` puts the tyre at the
+ * wheel.
+ */
 export async function AutoPopulateFieldsByFittedStock(
   form: WheelForm,
   { kind, item }: Added<'tyre' | 'casing'>,
@@ -59,7 +62,10 @@ export async function AutoPopulateFieldsByFittedStock(
     await set(form, 'work', 'serialnumber', item.casingSerialNumber!)
 }
 
-/** For the next save; or says what has to go first. A casing that was scanned leaves the brand as it is, if it has none itself. */
+/**
+ * For the next save; or says what has to go first. A casing that was scanned leaves the brand as it is, if it has none
+ * itself.
+ */
 export async function addStock(form: WheelForm, entry: AddedStock, isScanned = false): Promise<string | null> {
   const add = () => void (form.chosenStock = [...form.chosenStock, entry])
   if (entry.kind === 'tyre' || entry.kind === 'casing') {
@@ -111,7 +117,9 @@ export async function readAgain(form: WheelForm) {
   form.stock = { ...form.stock!, ...movable }
 }
 
-/** Back to the van, at once: the warehouse hears of it. With a tyre goes what was to become of the one that it replaced. */
+/**
+ * Back to the van, at once: the warehouse hears of it. With a tyre goes what was to become of the one that it replaced.
+ */
 export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Added<'ancillary'>>) =>
   transaction(async tx => {
     const { jobId } = here(form)

@@ -40,7 +40,10 @@ export const lacksTread = (form: WheelForm) =>
 
 const ofRemovedTyre: readonly PhotoKind[] = ['RemovedDamageSize', 'TreadDepthRem']
 
-/** Marks all that is missing in one pass. The photos of a repair are marked too, but do not count: the save asks for them in its own words. */
+/**
+ * Marks all that is missing in one pass. The photos of a repair are marked too, but do not count: the save asks for
+ * them in its own words.
+ */
 export function WheelPositionMandatoryFieldsEntered(form: WheelForm): boolean {
   const isWorkComplete = markMissing(form, 'work')
   const isRemovedComplete = !hasRemovedTyre(form) || markMissing(form, 'removed')

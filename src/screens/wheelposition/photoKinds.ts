@@ -291,7 +291,10 @@ const missing = (form: PhotoForm, photos: TypedPhotos, ofRepair: boolean) =>
         .map(([kind]) => kind)
     : []
 
-/** Those without which the wheel is not saved. None of what the form hides; the removed tyre's also while its details are closed. */
+/**
+ * Those without which the wheel is not saved. None of what the form hides; the removed tyre's also while its details
+ * are closed.
+ */
 export const missingPhotos = (form: PhotoForm, photos: TypedPhotos) =>
   form.inspection ? [] : missing(form, photos, false)
 

@@ -51,8 +51,8 @@ export const loadPlainPhotos = async ({ jobId, position }: Wheel): Promise<Plain
 })
 
 /**
- * Once: a photo that is written again is uploaded again. It takes the place of what the wheel has now: the id that it was held with can have
- * gone to another photo while the page was closed.
+ * Once: a photo that is written again is uploaded again. It takes the place of what the wheel has now: the id that it
+ * was held with can have gone to another photo while the page was closed.
  */
 export const savePlainPhotos = (wheel: Wheel, photos: PlainPhotos, on: Queries = database) =>
   transaction(async tx => {
@@ -160,7 +160,10 @@ export const hasWork = async (jobId: string, position: string, on: Queries) =>
     ),
   )) !== null
 
-/** A wheel that is left without work keeps no photos. Where that can't be told they stay, and nobody is kept on the screen. */
+/**
+ * A wheel that is left without work keeps no photos. Where that can't be told they stay, and nobody is kept on the
+ * screen.
+ */
 export const CancelAdditionalPhotos = ({ jobId, position }: Wheel) =>
   nullIfFailed(
     transaction(async tx => {

@@ -5,7 +5,10 @@ import { run } from '@/database/query'
 import { GetOtcProductByFields } from '@/reference/products'
 import { NONE, type TyreIdentity } from '@/reference/tyreIdentity'
 
-/** The product that the form describes, by the texts it shows; null where the catalogue has none. Without the obsolete flag there is none. */
+/**
+ * The product that the form describes, by the texts it shows; null where the catalogue has none. Without the obsolete
+ * flag there is none.
+ */
 export async function productOf(
   tyre: TyreIdentity,
   isObsolete: boolean | null,
@@ -41,8 +44,9 @@ export const DeleteRemovedTyreDetails = (parentWorkItemId: number, on: Queries =
   )
 
 /**
- * After a change of the work type: a removal has no other removed tyre, and what was one keeps no reasons of its own. Those of its removed
- * tyre stay, and those that other work was ordered with. A tyre that was removed with work at another wheel stands for itself from then on.
+ * After a change of the work type: a removal has no other removed tyre, and what was one keeps no reasons of its own.
+ * Those of its removed tyre stay, and those that other work was ordered with. A tyre that was removed with work at
+ * another wheel stands for itself from then on.
  */
 export const ClearTyreRemovalReasons = (
   parentWorkItemId: number,
@@ -65,7 +69,9 @@ export const ClearTyreRemovalReasons = (
     }
   }, on)
 
-/** The fields of the removed tyre that are emptied when there was none, in this order. The others keep what they hold. */
+/**
+ * The fields of the removed tyre that are emptied when there was none, in this order. The others keep what they hold.
+ */
 export const emptiedWithoutRemovedTyre = [
   'tyreremovalreason',
   'othertyreremovalreason',

@@ -72,8 +72,8 @@ async function removedTyre(item: WorkItem, on: Queries) {
 }
 
 /**
- * Reads all of a wheel's work before the form takes any of it; null where there is none. A read that fails rejects: from a form that lacks
- * something the next save would wipe it.
+ * Reads all of a wheel's work before the form takes any of it; null where there is none. A read that fails rejects:
+ * from a form that lacks something the next save would wipe it.
  */
 export async function CheckForExistingDetails(jobId: string, position: string, on: Queries = database) {
   const file = 'wheelposition'

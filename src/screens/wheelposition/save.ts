@@ -57,7 +57,10 @@ function itemOf(form: WheelForm, part: Part): Item {
   return form.visit.family === 'default' ? item : { ...item, ThirdPartyCasingBarcode: null }
 }
 
-/** Up to the first other choice the tyre stays as it is stored, with what the device's catalogue lacks and the form can't show. */
+/**
+ * Up to the first other choice the tyre stays as it is stored, with what the device's catalogue lacks and the form
+ * can't show.
+ */
 async function keepTyre(item: Item, stored: WorkItem, tx: Queries): Promise<Item> {
   const shown = identityOfItem(await identityOfRow(stored, tx))
   const kept = { ...item }
@@ -68,7 +71,10 @@ async function keepTyre(item: Item, stored: WorkItem, tx: Queries): Promise<Item
   return kept
 }
 
-/** Of several, the column for one says that there are others. One that the device does not know stays until another is chosen. */
+/**
+ * Of several, the column for one says that there are others. One that the device does not know stays until another is
+ * chosen.
+ */
 const reasonsOf = (reasons: readonly number[]): Item => ({
   ...(reasons.length > 1
     ? { tyreremovalreason: 14, additionaltyreremovalreasons: reasons.join('^') }
@@ -282,7 +288,10 @@ async function saveStock(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, nu
   return { stock: { ...form.stock, ...(await readMovable(wheel, tx)) }, chosenStock: [], ancillaryStockToRemove: [] }
 }
 
-/** Stores the work at the wheel, all of it or nothing; or says what keeps it from being stored. `atOnce` runs the writing as one transaction. */
+/**
+ * Stores the work at the wheel, all of it or nothing; or says what keeps it from being stored. `atOnce` runs the
+ * writing as one transaction.
+ */
 export async function SaveWheelPositionDetails(
   form: WheelForm,
   wheel: Wheel,

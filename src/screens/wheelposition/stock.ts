@@ -99,7 +99,10 @@ async function readCasings(on: Queries) {
   return GetCasingsToFit(fleetId, (await GetFleetRecord_ByFleetId(fleetId, on))?.ThirdPartyFleetId ?? null, on)
 }
 
-/** What the fitter can choose from, and what stands at the wheel. Without one of its lists there is none: the next save would take it for empty. */
+/**
+ * What the fitter can choose from, and what stands at the wheel. Without one of its lists there is none: the next save
+ * would take it for empty.
+ */
 export const readStock = async (wheel: Wheel, on: Queries = database) => ({
   ...(await readMovable(wheel, on)),
   /** Of customers, to be fitted again. One that was taken off does not come back while the wheel is open. */
@@ -149,7 +152,10 @@ export const offeredCasings = ({ stock, chosenStock }: StockState) =>
 
 const sameRow = (one: AddOn, other: AddOn) => (Number(one.itemId) ? one.itemId === other.itemId : one.id === other.id)
 
-/** After a restart what was chosen before is still there, as far as it can still be chosen. Its rows have other ids by then. */
+/**
+ * After a restart what was chosen before is still there, as far as it can still be chosen. Its rows have other ids by
+ * then.
+ */
 export async function matchStock(form: StockState) {
   const { stock } = form
   if (!stock || (!form.chosenStock.length && !form.ancillaryStockToRemove.length)) return

@@ -9,7 +9,10 @@ import * as store from '@/reference/vehicleCheck'
 import { CheckConnectionToServer } from '@/server/connection'
 import { entriesOf, type Entry, type ListName, type Question } from './list'
 
-/** The daily questions about the van. Each step settles once what it has shown has been dealt with, at once where nothing is due. */
+/**
+ * The daily questions about the van. Each step settles once what it has shown has been dealt with, at once where
+ * nothing is due.
+ */
 export interface VehicleCheck {
   // In this order before the home screen shows.
   CheckEndOfDayCompletion: () => Promise<unknown>
