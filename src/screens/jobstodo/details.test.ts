@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { currentVehicle } from '@/vehicles/current'
@@ -108,6 +108,17 @@ test("without the server's answer the device tells what it knows, but not of a j
   await control('answers', { path: '/TabletAPI/SignalHeartbeat', status: 0 })
   expect(await LoadDetails('7', false)).toMatchObject({ heading: 'Breakdown' })
   expect(await asked()).toHaveLength(1)
+})
+
+test('the fitter waits 10 s for the details of a job that the device has', async () => {
+  await rows(`insert into jobs (id, jobtypeid) values ('7', 1)`)
+  await control('answers', { path, delay: 60_000 })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const details = LoadDetails('7', true)
+  await vi.waitFor(async () => expect((await asked()).at(-1)?.path).toBe(path))
+  await vi.advanceTimersByTimeAsync(10_000)
+  vi.useRealTimers()
+  expect(await details).toMatchObject({ heading: 'Breakdown' })
 })
 
 test("a change of vehicle begins with the server's vehicle of the job; offline with the device's", async () => {

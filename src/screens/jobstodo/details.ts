@@ -4,7 +4,7 @@ import { downloadJob, isHindrance } from '@/jobs/download'
 import { GetCurrentJobStatus_ForJobId, GetTabletJobById } from '@/jobs/lookups'
 import { GetWorkItemTypes } from '@/reference/descriptions'
 import { GetFleetName_ForFleetId } from '@/reference/fleets'
-import { askForServer, isServerThere } from '@/server/connection'
+import { askForServer, isServerThere, nullIfSlow } from '@/server/connection'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 
 /** The work at a wheel. */
@@ -99,6 +99,13 @@ async function suppliesOf(jobId: string, { fleetName, workItemList }: ServerJobR
   }
 }
 
+/** Where the device has a copy, the fitter does not wait long for the server. */
+async function askServer(jobId: string, isHeld: boolean) {
+  if (!isHeld) return (await askForServer()) ? downloadJob(jobId) : 'notDownloaded'
+  const job = (await isServerThere()) ? await nullIfSlow(downloadJob(jobId)) : null
+  return job ?? 'notDownloaded'
+}
+
 /**
  * What a job asks for; the device's copy tells less. The server can refuse the job, and without a copy nothing is
  * known.
@@ -108,8 +115,7 @@ export async function LoadDetails(
   isAccepted: boolean,
 ): Promise<JobDetails | 'notAllocated' | 'notDownloaded'> {
   const held = await GetTabletJobById(jobId)
-  const isThere = held ? await isServerThere() : await askForServer()
-  const job = isThere ? await downloadJob(jobId) : 'notDownloaded'
+  const job = await askServer(jobId, held !== null)
   const known = { dialog: 'modal_details', jobId, canAccept: !isAccepted } as const
   if (!isHindrance(job)) {
     if (job.jobTypeId === JobType.SupplyOnly) return suppliesOf(jobId, job)
