@@ -67,9 +67,9 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   )
   await sql(
     page,
-    `update jobs set starteddate = ?, completeddate = null, totalminutesworked = null, location = '', drivername = null, goodscertified = 'false',
+    `update jobs set starteddate = ?, completeddate = ?, totalminutesworked = 48, location = '', drivername = null, goodscertified = 'false',
     fittersignatureimage = '', driversignatureimage = '' where id = '50054'`,
-    [Date.now() - 48 * 60_000],
+    [Date.now() - 48 * 60_000, Date.now()],
   )
 
   await openSignOff(page)
