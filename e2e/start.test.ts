@@ -71,7 +71,7 @@ test('a second window waits for the first to end, then says in the chosen langua
   await second.getByText('Brenlow ist schon in einem anderen Fenster geöffnet').waitFor()
   await picture(second, 'notopened-elsewhere')
   await second.click('#button_tryagain')
-  await second.waitForTimeout(2500)
+  await second.waitForTimeout(1000)
   await first.close()
   await second.waitForSelector('#all.shown')
 })
@@ -168,10 +168,23 @@ test('the second of two quick taps does not answer the next question', async () 
   await breakUpgrade(page)
   await sql(page, 'drop table log')
   await page.reload()
-  const ok = page.getByRole('button', { name: 'OK' })
-  await ok.dblclick({ delay: 20 })
-  await page.waitForTimeout(300)
-  expect(await ok.count()).toBe(1)
+  await page.waitForSelector('#button_ok')
+  const next = await page.evaluateHandle(() => {
+    const first = document.querySelector('#button_ok')
+    const takesTaps = new Promise<boolean>(tell => {
+      const watch = new MutationObserver(() => {
+        const next = [...document.querySelectorAll('#button_ok')].find(button => button !== first)
+        if (!next) return
+        watch.disconnect()
+        tell(getComputedStyle(next).pointerEvents !== 'none')
+      })
+      watch.observe(document.body, { childList: true, subtree: true })
+    })
+    return { takesTaps }
+  })
+  await page.click('#button_ok')
+  expect(await next.evaluate(({ takesTaps }) => takesTaps)).toBe(false)
+  await page.click('#button_ok')
 })
 
 test('a private window that lost its data says so, and starts anew', async () => {
