@@ -17,7 +17,8 @@ export default defineConfig({
           name: 'unit',
           include: ['{src,backoffice}/**/*.test.ts'],
           setupFiles: ['test/setup.ts'],
-          testTimeout: 60_000,
+          // They only end what hangs: a busy machine takes many times as long as a quiet one.
+          testTimeout: 300_000,
           expect: { poll: { timeout: 30_000 } },
           // The library's part for servers shows nothing.
           alias: { quasar: fileURLToPath(new URL('./node_modules/quasar/dist/quasar.client.js', import.meta.url)) },
@@ -28,7 +29,6 @@ export default defineConfig({
           name: 'journeys',
           include: ['e2e/**/*.test.ts'],
           globalSetup: ['e2e/build.ts'],
-          // They only end what hangs: a busy machine takes many times as long as a quiet one.
           testTimeout: 300_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 60_000 } },

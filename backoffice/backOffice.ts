@@ -14,6 +14,8 @@ interface Answer {
   body?: unknown
   /** In milliseconds. */
   delay?: number
+  /** It waits until another answer is ordered for this path, and then is that one. */
+  held?: boolean
   /** For ever where it is left out. */
   times?: number
 }
@@ -66,6 +68,8 @@ const json = (value: unknown, status = 200) =>
 export class BackOffice {
   private requests: Asked[] = []
   private answers: Answer[] = []
+  /** What waits for another order, by path. */
+  private held: { path: string; goOn: () => void }[] = []
   private endpoints: Record<string, Endpoint>
 
   constructor(private readonly make: () => Record<string, Endpoint>) {
@@ -89,16 +93,22 @@ export class BackOffice {
     this.requests = []
   }
 
+  /** Whether a request for this path waits for its answer. */
+  holds(path: string): boolean {
+    return this.held.some(waiting => waiting.path === path)
+  }
+
   private control({ path, body }: Asked): Response {
     switch (path) {
       case '/control/requests':
         return json(this.requests)
       case '/control/answers':
-        this.answers.unshift(body as Answer)
+        this.order(body as Answer)
         return json(true)
       case '/control/reset':
         this.forget()
         this.answers = []
+        this.held = []
         this.endpoints = this.make()
         return json(true)
       default:
@@ -106,11 +116,22 @@ export class BackOffice {
     }
   }
 
+  private order(answer: Answer) {
+    this.answers = [answer, ...this.answers.filter(({ path, held }) => path !== answer.path || !held)]
+    const { held } = this
+    this.held = held.filter(({ path }) => path !== answer.path)
+    for (const { path, goOn } of held) if (path === answer.path) goOn()
+  }
+
   /** An answer that was ordered for this path. */
   private async told(path: string): Promise<Response | null> {
     const answer = this.answers.find(answer => answer.path === path && answer.times !== 0)
     if (!answer) return null
     if (answer.times) answer.times--
+    if (answer.held) {
+      await new Promise<void>(goOn => this.held.push({ path, goOn }))
+      return this.told(path)
+    }
     if (answer.delay) await new Promise(passed => setTimeout(passed, answer.delay))
     if (answer.status === 0) throw new Broken()
     return answer.status === undefined && answer.body === undefined ? null : json(answer.body, answer.status)

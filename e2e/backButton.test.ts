@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium as playwright, type BrowserContext, type Worker } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { address, phone, useBrowser } from './browser'
+import { address, patience, phone, useBrowser } from './browser'
 import { chromium } from './chromium.js'
 
 useBrowser()
@@ -27,6 +27,7 @@ beforeAll(async () => {
     ignoreDefaultArgs: ['--disable-extensions'],
     args: [`--load-extension=${extension}`],
   })
+  context.setDefaultTimeout(patience)
   worker = context.serviceWorkers()[0] ?? (await context.waitForEvent('serviceworker'))
 })
 afterAll(() => context.close())

@@ -8,6 +8,9 @@ export const phone = { width: 390, height: 844 }
 export const tablet = { width: 1024, height: 768 }
 const upright = { width: 768, height: 1024 }
 
+/** It only ends what hangs. */
+export const patience = 120_000
+
 let browser: Browser
 let contexts: BrowserContext[] = []
 let server: PreviewServer
@@ -38,7 +41,7 @@ export function useBrowser(...args: string[]) {
 /** A new device, with nothing on it yet. */
 export async function device(size = phone): Promise<BrowserContext> {
   const context = await browser.newContext({ viewport: size, screen: size, hasTouch: true })
-  context.setDefaultTimeout(120_000)
+  context.setDefaultTimeout(patience)
   contexts.push(context)
   return context
 }
@@ -53,6 +56,8 @@ export async function openApp(context: BrowserContext): Promise<Page> {
 
 /** The page ends, and comes back. */
 export async function comeBack(page: Page) {
+  // What was typed last is stored by then: at most two writes are before these questions.
+  for (let write = 0; write < 2; write++) await sql(page, 'select 1')
   await page.reload()
   await page.waitForSelector('#all.shown')
 }
@@ -225,6 +230,12 @@ export async function control(door: 'requests' | 'answers' | 'reset', body?: unk
     body: door === 'requests' ? undefined : JSON.stringify(body ?? null),
   })
   return answer.json()
+}
+
+/** The server's next answer for this path waits until the test lets it come: what shows meanwhile stays. */
+export async function hold(path: string) {
+  await control('answers', { path, held: true, times: 1 })
+  return (answer?: { status: number }) => control('answers', { path, times: answer ? 1 : 0, ...answer })
 }
 
 /** Reads or writes the database on the device. */

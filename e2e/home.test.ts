@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   control,
   device,
+  hold,
   isHome,
   openApp,
   phone,
@@ -61,10 +62,11 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.click('#button_logout_yes')
   await page.getByText('Not all data could be uploaded. Please try again later.').waitFor()
   await picture(page, 'signout-notall')
-  await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', delay: 3000 })
+  const answer = await hold('/TabletAPI/PushStatusUpdate_JSON')
   await page.click('#button_logout_yes')
   await page.locator('#modal_logout').getByText('Upload in progress...').waitFor()
   await picture(page, 'signout-uploading')
+  await answer()
   await page.waitForSelector('#all.shown #button_signin')
   expect(await sql(page, 'select id from uploadqueue union select id from pending_newvehicles')).toEqual([])
 })

@@ -4,6 +4,7 @@ import {
   ask,
   control,
   device,
+  hold,
   isHome,
   openApp,
   openJob,
@@ -44,9 +45,10 @@ test('a job on hold is resumed, and so is one in whose middle the page ended, wi
     .locator('.id dd')
     .last()
     .innerText()
-  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 403, delay: 3000, times: 1 })
+  const answer = await hold('/TabletAPI/GetJobDetails_ForJobId')
   await resume(page, onServer)
   await picture(page, 'jobsonhold-resuming')
+  await answer({ status: 403 })
   await page.getByText('You are not authorised to access this job.').waitFor()
   await picture(page, 'jobsonhold-refused')
   await page.click('#button_ok')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, isHome, openApp, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
+import { device, hold, isHome, openApp, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -25,10 +25,11 @@ test('the fitter brings his data up to date on a phone, and changes his settings
   await page.click('#button_updatecacheddata')
   await picture(page, 'cacheddata')
   for (const name of ['Tyre Brand Data', 'Work Item Types']) await page.getByRole('checkbox', { name }).click()
-  await control('answers', { path: '/TabletAPI/GetBulkTyreBrands', status: 500, delay: 3000, times: 1 })
+  const answer = await hold('/TabletAPI/GetBulkTyreBrands')
   await page.click('#button_cacheddata_update')
   await page.getByText('Caching tire brand data...').waitFor()
   await picture(page, 'cacheddata-running')
+  await answer({ status: 500 })
   await page.getByText('Failed to download Tyre Brand data - please try again later.').waitFor()
   await page.click('#button_ok')
   await page.getByText('Update complete!').waitFor()

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import {
   control,
   device,
+  hold,
   isHome as homeIsOpen,
   openApp,
   picture,
@@ -20,9 +21,10 @@ async function press(page: Page, user = 'sam.hartley', password = 'tyres') {
   await page.fill('#input_username', user)
   await page.fill('#input_password', password)
   const { x, y } = (await page.locator('#button_signin').boundingBox())!
+  const answer = await hold('/TabletAPI/KorvelTabletLogin_WithLocking')
   await page.click('#button_signin')
-  await page.waitForTimeout(150)
   await page.mouse.click(x + 9, y + 9)
+  await answer()
 }
 
 async function isHome(page: Page, fitter: string) {
@@ -30,11 +32,22 @@ async function isHome(page: Page, fitter: string) {
   expect(await page.textContent('#text_username')).toContain(fitter)
 }
 
-/** Some texts show for an instant. */
-const reaches = (page: Page, text: RegExp) =>
-  page.waitForFunction(
-    source => new RegExp(source).test(document.querySelector('#text_loginstatusupdate')?.textContent ?? ''),
-    text.source,
+/** Some texts show for an instant: the page itself looks out for them, and can end with one. */
+const reaches = (page: Page, text: RegExp, ends = false) =>
+  page.evaluate(
+    ([source, ends]) =>
+      new Promise<void>(reached => {
+        const watch = new MutationObserver(() => {
+          const said = document.querySelector('#text_loginstatusupdate')?.textContent ?? ''
+          if (!new RegExp(source).test(said)) return
+          watch.disconnect()
+          if (!ends) return reached()
+          sessionStorage.clear()
+          location.reload()
+        })
+        watch.observe(document.body, { childList: true, subtree: true, characterData: true })
+      }),
+    [text.source, ends] as const,
   )
 
 const asked = async () => ((await control('requests')) as { path: string }[]).map(({ path }) => path.split('/').at(-1))
@@ -42,8 +55,7 @@ const count = async (page: Page, table: string) => (await sql(page, `select coun
 
 test('a new device is filled; the next morning asks only about the vehicles', async () => {
   const page = await openApp(await device())
-  await press(page)
-  await reaches(page, /Vehicle Data\.\.\.\d+\/5000/)
+  await Promise.all([reaches(page, /Vehicle Data\.\.\.\d+\/5000/), press(page)])
   await picture(page, 'signin-running')
   await isHome(page, 'Sam Hartley')
   expect((await asked()).filter(path => path === 'KorvelTabletLogin_WithLocking')).toHaveLength(1)
@@ -61,9 +73,10 @@ test('a new device is filled; the next morning asks only about the vehicles', as
 test('a page that is closed in the middle of the first download goes on at the next sign-in', async () => {
   const page = await openApp(await device())
   for (const text of [/Vehicle Data\.\.\.\d+\/5000/, /OTC Links\.\.\.\d+\/12320/]) {
+    const ended = expect(reaches(page, text, true)).rejects.toThrow('navigation')
     await press(page)
-    await reaches(page, text)
-    await restart(page)
+    await ended
+    await page.waitForSelector('#all.shown')
   }
   await press(page)
   await isHome(page, 'Sam Hartley')
@@ -160,7 +173,9 @@ test('work that waits for upload keeps another fitter out', async () => {
   await isHome(page, 'Sam Hartley')
   await sql(page, `insert into uploadqueue (holdinqueue) values ('true')`)
   await restart(page)
-  await press(page, 'una.pell')
+  await page.fill('#input_username', 'una.pell')
+  await page.fill('#input_password', 'tyres')
+  await page.click('#button_signin')
   await page.getByText(`User 'sam.hartley' has data pending upload on this device.`).waitFor()
   await picture(page, 'signin-pendingupload')
   await page.click('#button_ok')

@@ -1,4 +1,4 @@
-import { vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import { BackOffice } from '../backoffice/backOffice.ts'
 import { sampleCompany } from '../backoffice/endpoints.ts'
 import { sampleToken } from '../backoffice/sample/users.ts'
@@ -51,5 +51,15 @@ export async function asked(): Promise<Asked[]> {
 export async function answers(path: string, ...bodies: unknown[]) {
   for (const [place, body] of [...bodies.entries()].reverse()) {
     await control('answers', { path, body, times: place === bodies.length - 1 ? undefined : 1 })
+  }
+}
+
+/** The next answer for this path waits until the test lets it come: as it would have been, or another one. */
+export async function hold(path: string) {
+  await control('answers', { path, held: true, times: 1 })
+  return {
+    isAsked: () => vi.waitFor(() => expect(company.holds(path)).toBe(true), { interval: 1 }),
+    answer: (other?: { status?: number; body?: unknown }) =>
+      control('answers', { path, times: other ? 1 : 0, ...other }),
   }
 }

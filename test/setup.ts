@@ -14,7 +14,8 @@ whenOldIdStays((id, column) => {
 
 /** It ends what will never come: a busy machine takes many times as long as a quiet one. */
 const { waitFor } = vi
-vi.waitFor = (look, options = 30_000) => waitFor(look, options)
+vi.waitFor = (look, options) =>
+  waitFor(look, { timeout: 30_000, ...(typeof options === 'number' ? { timeout: options } : options) })
 
 class Texts extends Map<string, string> {
   getItem = (key: string) => this.get(key) ?? null

@@ -49,9 +49,11 @@ test.each([
 ] as const)('uploads run %s', async (_, habits, run) => {
   useBackOffice()
   const screen = open(async () => {}, habits)
+  const begin = async () => expect((await asked()).some(({ path }) => path.endsWith('SignalHeartbeat'))).toBe(true)
   await vi.waitFor(() => expect(screen.state.value).toBe('shown'))
+  if (run) return vi.waitFor(begin)
   await new Promise(settled => setTimeout(settled, 100))
-  expect((await asked()).some(({ path }) => path.endsWith('SignalHeartbeat'))).toBe(run)
+  await expect(begin()).rejects.toThrow()
 })
 
 test('an action runs once, whatever is tapped meanwhile', async () => {

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { device } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
@@ -147,27 +147,31 @@ describe('the refresh from the warehouse', () => {
     ['recorded', queue],
     ['sent', `update livestock_transactions set sent = 'true'`],
   ])('leaves what the fitter has %s while it came', async (_, change) => {
-    await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 200 })
+    const warehouse = await hold('/LiveStockAPI/GetAllItemsByContainer')
     const refreshed = RefreshVehicleContainer()
-    await expect.poll(asked).toHaveLength(1)
+    await warehouse.isAsked()
     await rows(change)
+    await warehouse.answer()
     expect([await refreshed, await held()]).toEqual([false, [[8]]])
   })
 
   test('leaves what was unloaded while it came', async () => {
-    await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 200 })
+    const warehouse = await hold('/LiveStockAPI/GetAllItemsByContainer')
     await answers('/LiveStockAPI/GetVehicleTransactionCount', 5)
     await answers('/LiveStockAPI/UnloadItem', true)
     const refreshed = RefreshVehicleContainer()
+    await warehouse.isAsked()
     await UnloadItem({ ItemId: 9 })
+    await warehouse.answer()
     expect([await refreshed, await held()]).toEqual([false, [[8]]])
   })
 
   test('is one at a time; who asks meanwhile gets the next', async () => {
-    await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', body: [item(9)], delay: 100, times: 1 })
+    const warehouse = await hold('/LiveStockAPI/GetAllItemsByContainer')
     const first = ReloadVan()
-    await expect.poll(asked).not.toEqual([])
+    await warehouse.isAsked()
     const [second, third] = [ReloadVan(), ReloadVan()]
+    await warehouse.answer()
     expect([await first, await held()]).toEqual([null, [[9]]])
     await rows(queue)
     expect(await second).toMatch('Until the Upload Queue has Processed')

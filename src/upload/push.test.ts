@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
@@ -144,14 +144,12 @@ test('a pause that has waited longer than the next one does not take the server 
 test('a pause that is made while an earlier one is on its way is sent too', async () => {
   await pull()
   await work(false)
-  await control('answers', { path: push, delay: 30, times: 1 })
+  const earlier = await hold(push)
   const ended = pass()
-  await vi.waitFor(
-    async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: push })),
-    { interval: 1 },
-  )
+  await earlier.isAsked()
   await rows('update jobs set mileage = 4711')
   await work(false)
+  await earlier.answer()
   await ended
   expect((await left()).items).toEqual(['pause'])
   await pass()
@@ -214,13 +212,11 @@ test('a job waits for the vehicle that the server has yet to make', async () => 
 
 test('a vehicle that is chosen while the server hears of the one before is told next time', async () => {
   await workOn('10007')
-  await control('answers', { path: moveJob, delay: 30 })
+  const move = await hold(moveJob)
   const ended = pass()
-  await vi.waitFor(
-    async () => expect(await control<unknown[]>('requests')).toContainEqual(expect.objectContaining({ path: moveJob })),
-    { interval: 1 },
-  )
+  await move.isAsked()
   await rows(`update jobs set vehicleid = '10008'`)
+  await move.answer()
   await ended
   expect(await changed()).toEqual([['true']])
 })

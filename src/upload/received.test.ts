@@ -1,5 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { beforeEach, expect, test } from 'vitest'
+import { asked, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { UploadRecievedByTabletStatusUpdates } from './received'
 
@@ -11,12 +11,12 @@ test('the server is told in one request which jobs the device has; those that co
   await UploadRecievedByTabletStatusUpdates()
   expect(await asked()).toEqual([])
   await rows('insert into pending_recievedbytablet (jobid) values (50003), (50001)')
-  await control('answers', { path, delay: 30 })
+  const server = await hold(path)
   const told = UploadRecievedByTabletStatusUpdates()
-  await vi.waitFor(async () =>
-    expect(await control('requests')).toMatchObject([{ path, body: { 'jobIdList[]': ['50003', '50001'] } }]),
-  )
+  await server.isAsked()
+  expect(await asked()).toMatchObject([{ path, body: { 'jobIdList[]': ['50003', '50001'] } }])
   await rows('insert into pending_recievedbytablet (jobid) values (50002)')
+  await server.answer()
   await told
   expect(await rows('select jobid from pending_recievedbytablet')).toEqual([[50002]])
 })

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
@@ -179,14 +179,16 @@ test.each([
 test('a screen that is left before its timer has started stops no uploads of the next', async () => {
   const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
   await queueStatus()
-  await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 50, times: 1 })
+  const server = await hold('/TabletAPI/SignalHeartbeat')
   screenOpens()
   const left = vi.fn(() => {
     throw new Error('Left')
   })
   await StartBackgroundUploadTimer(left, 'jobstodo')
-  await vi.waitFor(async () => expect(await calls()).toContain('SignalHeartbeat'), { interval: 1 })
+  await server.isAsked()
+  await calls()
   const turn = await openScreen()
+  await server.answer()
   await vi.waitFor(() => expect(left).toHaveBeenCalled())
   await turn(8)
   await duringUpload(async () => {})

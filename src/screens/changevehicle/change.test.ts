@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { asked, control, hold as holdAnswer, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { session } from '@/device/stores'
 import { ScreenLeft } from '@/components/actions'
@@ -136,10 +136,12 @@ test.each([
 ])('who leaves while %s is waited for sends and writes nothing more', async (_, path, paths, server) => {
   await hold()
   await GetVehicleDataForSelected('10040')
-  await control('answers', { path, delay: 30, times: 1 })
-  const accepted = accept()
-  setTimeout(() => setChosenVehicle(null), 15)
-  await expect(accepted).rejects.toThrow(ScreenLeft)
+  const waited = await holdAnswer(path)
+  const accepted = expect(accept()).rejects.toThrow(ScreenLeft)
+  await waited.isAsked()
+  setChosenVehicle(null)
+  await waited.answer()
+  await accepted
   expect((await asked()).map(({ path }) => path.split('/').at(-1))).toEqual(paths)
   expect(await where()).toEqual(['10040', 'true', '10040', '10040', server])
 })

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { breakAfter, mend, rows } from '~test/database'
 import { currentJob, openJob } from '@/jobs/currentJob'
 import { silence } from '@/server/transport'
@@ -128,10 +128,11 @@ test.each([
 ])('an audit that is %s while the server is asked stays so', async (_, status) => {
   await rows(`insert into jobs (id, status, jobtypeid) values ('1', null, 4)`)
   await answers(audits, [record(1, 4, 9)])
-  await control('answers', { path: audits, body: [record(1, 4, 9)], delay: 30, times: 1 })
+  const server = await hold(audits)
   const reconciled = CheckForJobStatusDiscrepancy()
-  await vi.waitFor(async () => expect((await asked()).map(({ path }) => path)).toContain(audits), { interval: 1 })
+  await server.isAsked()
   await rows(`update jobs set status = ?`, status)
+  await server.answer()
   await reconciled
   expect(await rows('select status from jobs')).toEqual([[status]])
 })

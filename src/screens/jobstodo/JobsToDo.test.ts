@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { setCompany } from '~test/fitter'
 import { close, found, press, show, soon, type } from '~test/page'
@@ -71,12 +71,13 @@ test.each([
 )
 
 test('an accepted job can be started; a second one is accepted while the server is silent on the first', async () => {
-  await control('answers', { path: allocation, delay: 300, times: 1 })
+  const first = await hold(allocation)
   await acceptFirst()
   await soon(() => expect(document.querySelector('#modal_details')).toBeNull())
   expect(isReady(job)).toBe(false)
   await press('.button_details')
   await press('#button_details_acceptjob')
+  await first.answer()
   await soon(() => expect([isReady(job), isReady(other)]).toEqual([true, true]))
   expect(await rows('select id, status from jobs order by id')).toEqual([
     [job, 4],
@@ -101,7 +102,7 @@ test('what was typed for a status is there when the page comes back, until the d
 })
 
 test('the screen can be left while a job is accepted; who comes back can not reject it meanwhile', async () => {
-  await control('answers', { path: allocation, delay: 3000 })
+  const server = await hold(allocation)
   await acceptFirst()
   await press('#button_back')
   await soon(() => expect(page.value.screen).toBe('home'))
@@ -111,6 +112,7 @@ test('the screen can be left while a job is accepted; who comes back can not rej
     [...document.querySelectorAll('.button_details')].map(button => !button.hasAttribute('disabled'))
   expect(canBeOpened()).toEqual([false, true])
   expect(await rows('select id from jobs')).toEqual([])
+  await server.answer()
   await soon(async () => expect(await rows('select id, status from jobs')).toEqual([[job, 4]]))
   await soon(() => expect(canBeOpened()).toEqual([true, true]))
 })
@@ -152,7 +154,7 @@ test('Refresh asks a server that has been silent, and shows a telephone text tha
     expect((await asked()).some(({ path }) => path.endsWith('ReceivedByDevice_ForListOfJobs'))).toBe(true),
   )
   await rows(`update settings set value = 'false' where id = 'backgroundupload'`)
-  await control('answers', { path: '/TabletAPI/SignalHeartbeat', delay: 5000, times: 1 })
+  await hold('/TabletAPI/SignalHeartbeat')
   silence.lasts = true
   show(JobsToDo)
   await soon(() => expect(document.body.textContent).toContain('There are no jobs available'))

@@ -1,5 +1,5 @@
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { canStart, PopulateToDoList, PreparePhoneNumber } from './list'
@@ -100,10 +100,11 @@ test("accepted audits that are no longer the fitter's go, with their work; all e
 })
 
 test('an audit that is accepted while the server makes its list stays', async () => {
-  await control('answers', { path: list, body: [job(1, 1, { jobTypeId: 4 })], delay: 30 })
+  const server = await hold(list)
   const filled = PopulateToDoList()
-  await vi.waitFor(async () => expect((await asked()).map(({ path }) => path)).toContain(list), { interval: 1 })
+  await server.isAsked()
   await held('1', 4, 4)
+  await server.answer({ body: [job(1, 1, { jobTypeId: 4 })] })
   await filled
   expect(await rows('select id from jobs')).toEqual([['1']])
 })

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { control, useBackOffice } from '~test/backOffice'
+import { control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { liveStock, setCompany } from '~test/fitter'
 import { close, found, press, show, soon } from '~test/page'
@@ -31,17 +31,19 @@ const askedFor = async (path: string) =>
 const leftFor = (screen: string, visit: number) => soon(() => expect(page.value).toEqual({ screen, visit: visit + 1 }))
 
 test('while the server is looked for, the stored lists are asked for once, or not at all where the fitter closes', async () => {
-  await control('answers', { path: heartbeat, delay: 300 })
   for (const ends of ['#button_cacheddata_close', null]) {
+    const server = await hold(heartbeat)
     await press('#button_updatecacheddata')
     ;(await found('.updatecheckbox[aria-label="Tyre Brand Data"]')).click()
     const update = await found('#button_cacheddata_update')
     update.click()
     update.click()
+    await server.isAsked()
     if (ends) await press(ends)
-    await new Promise(passed => setTimeout(passed, 600))
-    expect(await askedFor('/TabletAPI/GetBulkTyreBrands')).toBe(ends ? 0 : 1)
+    await server.answer()
   }
+  await soon(() => expect(document.body.textContent).toContain('Update complete!'))
+  expect(await askedFor('/TabletAPI/GetBulkTyreBrands')).toBe(1)
 })
 
 test('after an update the list says when it was', async () => {
@@ -67,16 +69,11 @@ test('a silent server holds back neither the settings nor the way out', async ()
 })
 
 test('the question about the stock of the van stays until it has come, or tells why it has not', async () => {
-  await control('answers', {
-    path: '/LiveStockAPI/GetAllItemsByContainer',
-    status: 400,
-    body: { Message: 'No van.' },
-    delay: 200,
-    times: 1,
-  })
+  const warehouse = await hold('/LiveStockAPI/GetAllItemsByContainer')
   await press('#button_refreshvehiclestock')
   await press('#button_areyousure_refreshvehiclestock_yes')
   await found('#dimmer_refreshvehiclestock')
+  await warehouse.answer({ status: 400, body: { Message: 'No van.' } })
   await soon(() => expect(prompts).toMatchObject([{ text: 'No van.' }]))
   expect(document.querySelector('#modal_areyousure_refreshvehiclestock')).toBeNull()
   prompts[0]!.answer(undefined as never)

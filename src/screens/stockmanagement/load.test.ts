@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { liveStock, setCompany } from '~test/fitter'
 import { prompts } from '@/device/prompts'
@@ -158,11 +158,12 @@ test('the late answer of a refresh lists nothing again that was loaded meanwhile
   await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [])
   await answers('/LiveStockAPI/GetInvoiceRequestDepots', [{ Id: 12, BranchName: 'Northgate' }])
   await answers(path, [])
-  await control('answers', { path, body: [listed], delay: 300, times: 1 })
+  const warehouse = await hold(path)
   const late = RefreshRequests()
-  await vi.waitFor(async () => expect(JSON.stringify(await control('requests'))).toContain(path))
+  await warehouse.isAsked()
   await UpdateTabletRequest_ItemPicked(1)
   const next = RefreshRequests()
+  await warehouse.answer({ body: [listed] })
   await late
   expect(await held()).toEqual([[1, 'true']])
   await next

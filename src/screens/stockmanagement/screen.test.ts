@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { control, useBackOffice } from '~test/backOffice'
+import { control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { found, press, show, soon, type } from '~test/page'
 import { page } from '@/device/page'
@@ -35,12 +35,7 @@ test('the fitter can leave the screen while the server is silent', async () => {
 })
 
 test('the fitter can close the dialog while a container is fetched, and hears no more of it', async () => {
-  await control('answers', {
-    path: '/LiveStockAPI/GetItemsByContainer',
-    status: 500,
-    body: { Message: 'No' },
-    delay: 300,
-  })
+  const warehouse = await hold('/LiveStockAPI/GetItemsByContainer')
   show(StockManagement)
   await press('#all.shown #button_loadvehicle')
   await press('#btn_loadstock_loadfreestock')
@@ -50,6 +45,7 @@ test('the fitter can close the dialog while a container is fetched, and hears no
   await found('#btn_loadstock_scancontainer[disabled]')
   await press('#button_loadstock_close')
   await soon(() => expect(document.querySelector('#modal_loadstock')).toBeNull())
+  await warehouse.answer({ status: 500, body: { Message: 'No' } })
   await soon(async () => expect(await rows('select location from log where errorcode = 500')).toHaveLength(1))
   expect(prompts).toEqual([])
 })
