@@ -3,15 +3,7 @@ import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { UpdateTabletSetting } from '@/database/settings'
-import { axleTexts } from './axleTexts'
-import { commonTexts } from './commonTexts'
-import { noAxlesTexts, regroovedTexts, saveTexts } from './inspectionTexts'
-import { rejectTexts } from './rejectTexts'
-import { shellTexts } from './shellTexts'
-import { signOffTexts } from './signOffTexts'
-import { tableTexts } from './tableTexts'
 import { parseLanguageFile, UpdateLanguage, useTexts, type ScreenTexts } from './texts'
-import { vehicleTexts } from './vehicleTexts'
 
 const languages = ['french', 'german', 'italian', 'spanish', 'swedish']
 const fileOf = (language: string) => readFileSync(`public/lang/${language}.xml`, 'utf8')
@@ -23,20 +15,12 @@ beforeEach(async () => {
   await UpdateLanguage()
 })
 
-const ofScreens = import.meta.glob<Record<string, ScreenTexts>>('../screens/**/texts.ts', { eager: true })
-const asked = [
-  shellTexts,
-  commonTexts,
-  axleTexts,
-  vehicleTexts,
-  tableTexts,
-  rejectTexts,
-  signOffTexts,
-  noAxlesTexts,
-  regroovedTexts,
-  saveTexts,
-  ...Object.values(ofScreens).flatMap(file => Object.values(file)),
-]
+const files = import.meta.glob<Record<string, unknown>>(['./*Texts.ts', '../screens/**/{texts,*Texts}.ts'], {
+  eager: true,
+})
+const isTexts = (value: unknown): value is ScreenTexts =>
+  typeof value === 'object' && value !== null && 'section' in value && 'english' in value
+const asked = Object.values(files).flatMap(file => Object.values(file).filter(isTexts))
 
 test.each(languages)('%s has every text that a screen asks for', language => {
   const sections = parseLanguageFile(fileOf(language))

@@ -2,32 +2,40 @@ import { shallowRef } from 'vue'
 import { build } from './build'
 import { session } from './stores'
 
-export type ScreenName =
-  | 'casingmanagement'
-  | 'changevehicle'
-  | 'completedjobs'
-  | 'databaseeditor'
-  | 'fleetaudithome'
-  | 'fleetauditmain'
-  | 'fleetauditsignatures'
-  | 'home'
-  | 'index'
-  | 'job-main'
-  | 'job-photos'
-  | 'job-signatures'
-  | 'jobsonhold'
-  | 'jobstodo'
-  | 'newjob'
-  | 'newsupplyonly'
-  | 'quickinspect'
-  | 'reassignpositions'
-  | 'schema'
-  | 'settings'
-  | 'stockmanagement'
-  | 'supplyonly'
-  | 'tyrereport'
-  | 'viewlogs'
-  | 'wheelposition'
+/**
+ * All screens by name. True where the fitter works at a job: uploads and reloads treat these screens in their own way.
+ */
+const isForJob = {
+  casingmanagement: false,
+  changevehicle: false,
+  completedjobs: false,
+  databaseeditor: false,
+  fleetaudithome: false,
+  fleetauditmain: false,
+  fleetauditsignatures: false,
+  home: false,
+  index: false,
+  'job-main': true,
+  'job-photos': true,
+  'job-signatures': true,
+  jobsonhold: false,
+  jobstodo: false,
+  newjob: false,
+  newsupplyonly: false,
+  quickinspect: true,
+  reassignpositions: true,
+  schema: true,
+  settings: false,
+  stockmanagement: false,
+  supplyonly: true,
+  tyrereport: true,
+  viewlogs: false,
+  wheelposition: true,
+}
+
+export type ScreenName = keyof typeof isForJob
+
+export const jobScreens = (Object.keys(isForJob) as ScreenName[]).filter(screen => isForJob[screen])
 
 /** The screen that is shown. Each opening counts as a new visit, even of the same screen. */
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })

@@ -16,22 +16,6 @@ interface CurrentJob {
   vehicle: CurrentVehicle | null
 }
 
-/**
- * The screens on which the fitter works at a job. A new one has to be added here: uploads and reloads treat them in
- * their own way.
- */
-export const jobScreens: readonly ScreenName[] = [
-  'job-main',
-  'job-photos',
-  'job-signatures',
-  'quickinspect',
-  'reassignpositions',
-  'schema',
-  'supplyonly',
-  'tyrereport',
-  'wheelposition',
-]
-
 /** An upload can change the ids at any moment, so read it where you need it and keep no copy. */
 export function currentJob(): CurrentJob {
   const type = Number(session.get('job_current_type'))

@@ -1,6 +1,6 @@
+import { jobScreens } from '@/device/page'
 import { device } from '@/device/stores'
 import { GetTabletSetting } from '@/database/settings'
-import { jobScreens } from '@/jobs/currentJob'
 import { SignalKorvel } from '@/server/account'
 import { nullIfFailed } from '@/server/failures'
 import { duringUpload, logUploadFault, UploadCachedData, uploadInProgress } from './run'
