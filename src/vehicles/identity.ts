@@ -20,7 +20,7 @@ const plainName = (name: string | null | undefined) =>
 
 /** The condition of a query for vehicles with this name. */
 export const hasName = (column: string, typed: string) =>
-  sql<SqlBool>`replace(upper(${sql.ref(column)}), ' ', '') = ${encodeText(plainName(typed))}`
+  sql<SqlBool>`replace(${sql.ref(column)}, ' ', '') = ${encodeText(plainName(typed))} collate nocase`
 
 const hasOnlyFleetNumber = ({ vrm, fleetNumber }: VehicleNames) =>
   !isSet(vrm) || plainName(vrm) === plainName(fleetNumber)
