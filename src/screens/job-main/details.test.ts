@@ -7,7 +7,7 @@ import { useScreen } from '@/components/screen'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { GetTabletJobById } from '@/jobs/lookups'
-import { checkMileage, detailsOf, typedMileage } from './details'
+import { checkMileage, detailsOf, readTypedMileage } from './details'
 import MileageEntry from './MileageEntry.vue'
 
 test.each([
@@ -27,7 +27,7 @@ test.each([
   ['1.412 873', '1412873'],
   ['412,', '412'],
   ['412.5', '412'],
-])('%j typed shows %j', (typed, shown) => expect(typedMileage(typed)).toBe(shown))
+])('%j typed shows %j', (typed, shown) => expect(readTypedMileage(typed)).toBe(shown))
 
 beforeEach(async () => {
   session.set('currentjobid', '7')

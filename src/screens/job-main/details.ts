@@ -9,54 +9,60 @@ import { setCurrentVehicleType, type CurrentVehicleType } from '@/vehicles/type'
 
 type Row = NonNullable<Awaited<ReturnType<typeof GetTabletJobById>>>
 
-const texts = ['ordernumber', 'thirdpartyref', 'fitternotes'] as const
-const rates = ['dayrate', 'nightrate', 'sitecharge', 'adminfee'] as const
+const textFields = ['ordernumber', 'thirdpartyref', 'fitternotes'] as const
+const rateFields = ['dayrate', 'nightrate', 'sitecharge', 'adminfee'] as const
 
-export type Rate = (typeof rates)[number]
+export type Rate = (typeof rateFields)[number]
 
-/** What the fitter enters of the job as a whole, as its fields show it. */
-export type Details = Record<(typeof texts)[number], string> &
+/** What the fitter enters about the job as a whole, in the form that the fields show. */
+export type Details = Record<(typeof textFields)[number], string> &
   Record<Rate, boolean> & {
     mileage: string
-    /** There is none to be read. */
+    /** The fitter has said that the vehicle's mileage can't be read. */
     mileagenotavailable: boolean
     isLabour: boolean
   }
 
-const picked = <Key extends string, Value>(keys: readonly Key[], valueOf: (key: Key) => Value) =>
+const buildRecord = <Key extends string, Value>(keys: readonly Key[], valueOf: (key: Key) => Value) =>
   Object.fromEntries(keys.map(key => [key, valueOf(key)])) as Record<Key, Value>
 
+/** A stored mileage of -1 means that none was entered. */
+function mileageOf({ mileage }: Row): string {
+  const text = String(mileage ?? '')
+  return text === '-1' ? '' : text
+}
+
 export const detailsOf = (job: Row): Details => ({
-  ...picked(texts, key => job[key] ?? ''),
-  ...picked(rates, key => job[key] === 'true'),
-  mileage: [null, '', '-1'].includes(job.mileage === null ? null : String(job.mileage)) ? '' : String(job.mileage),
+  ...buildRecord(textFields, key => job[key] ?? ''),
+  ...buildRecord(rateFields, key => job[key] === 'true'),
+  mileage: mileageOf(job),
   mileagenotavailable: job.mileagenotavailable === 'true',
   isLabour: job.rates_LabourCharge === 'true',
 })
 
-const store = (fields: Parameters<typeof changeJob>[1], location: string, on: Queries = database) =>
+const storeFields = (fields: Parameters<typeof changeJob>[1], location: string, on: Queries = database) =>
   changeJob(currentJob().id, fields, failure(location, 'Failed to save the details of the job', 202, 'job-main'), on)
 
 /**
- * Of what is being typed, the whole number that it begins with. What stands before three digits parts thousands, as on
- * the vehicle's own display.
+ * Gives the whole number at the start of what is being typed, or an empty text. A point, a comma or a space before
+ * three digits separates thousands, as on the vehicle's own display.
  */
-export function typedMileage(typed: string | number | null): string {
+export function readTypedMileage(typed: string | number | null): string {
   const mileage = wholeNumber(String(typed ?? '').replace(/[., ](?=\d{3}(?!\d))/g, ''))
   return mileage === null ? '' : String(Math.min(mileage, 2_147_483_648))
 }
 
-/** The mileage that is kept; none is an empty text. */
+/** Gives the mileage that is stored. An empty text means none. */
 export function checkMileage(typed: string): string {
   const mileage = Math.round(Number(typed))
   return mileage > 0 ? String(Math.min(mileage, 9_999_999)) : ''
 }
 
 export const storeMileage = (mileage: string, isUnavailable: boolean) =>
-  store({ mileage, mileagenotavailable: flagOf(isUnavailable) }, 'input_details_mileage on change')
+  storeFields({ mileage, mileagenotavailable: flagOf(isUnavailable) }, 'input_details_mileage on change')
 
 export const storeReferences = ({ ordernumber, thirdpartyref }: Pick<Details, 'ordernumber' | 'thirdpartyref'>) =>
-  store(
+  storeFields(
     { ordernumber: encodeText(ordernumber), thirdpartyref: encodeText(thirdpartyref) },
     'button_details_save on click',
   )
@@ -70,11 +76,11 @@ export async function GetFitterNotes(): Promise<string> {
 }
 
 export const storeNotes = (notes: string, tx: Queries) =>
-  store({ fitternotes: encodeText(notes) }, 'button_fitternotes_save on click', tx)
+  storeFields({ fitternotes: encodeText(notes) }, 'button_fitternotes_save on click', tx)
 
 export const storeRates = (details: Record<Rate, boolean>) =>
-  store(
-    picked(rates, key => flagOf(details[key])),
+  storeFields(
+    buildRecord(rateFields, key => flagOf(details[key])),
     'modal_ratesandcharges on approve',
   )
 

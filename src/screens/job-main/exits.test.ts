@@ -20,7 +20,7 @@ const visit: Visit = {
   settings: {},
   inspection: null,
   mileageComment: 'Kilometerstand',
-  picked: [],
+  pickedStock: [],
   photos: { mileage: null, registration: null },
 }
 const never = async () => {
@@ -93,7 +93,7 @@ test('with live stock the fitter is asked about tyres that were not fitted, and 
   const withStock = {
     ...visit,
     settings: liveStock,
-    picked: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['picked'][number]],
+    pickedStock: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['pickedStock'][number]],
   }
   expect(await completeJob(withStock, async () => false)).toEqual({ refusal: null })
   expect([await job('status'), await queue()]).toEqual([[4], []])
@@ -114,7 +114,7 @@ test('a paused job keeps what was picked for it', async () => {
   await pauseJob({
     ...visit,
     settings: liveStock,
-    picked: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['picked'][number]],
+    pickedStock: [{ id: 3, itemId: 503, uniqueId: 903 } as Visit['pickedStock'][number]],
   })
   expect(await queue()).toEqual(['pause', 'MoveItem_Job'])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock')).toEqual([[jobId, 'N/A']])

@@ -19,9 +19,9 @@ import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, type Refusal } from './checks'
 import { AddMileagePhotoToJob, SaveAdditionalPhotos_JobMain, saveHeldPhotos, type HeldPhotos } from './photos'
 
-/** How the screen is left, and where to. */
+/** The ways to leave the job, each with the screen that opens next. 'audit' stands for the screen of its audit. */
 const exits = {
-  /** The server or the fitter has rejected it meanwhile; a start that fails leaves the same way. */
+  /** The job was rejected or cancelled in the meantime, or the screen can't open it. */
   foundRejected: 'home',
   completed: 'home',
   paused: 'home',
@@ -34,36 +34,36 @@ const exits = {
 
 export type Exit = keyof typeof exits
 
-/** The job is no longer the current one. Gives the screen that is opened next. */
+/** Closes the current job, and gives the screen that opens next. */
 export function leaveJob(exit: Exit): ScreenName {
-  const to = exits[exit]
-  if (to === 'audit') return returnToAudit()
+  const nextScreen = exits[exit]
+  if (nextScreen === 'audit') return returnToAudit()
   closeJob()
-  return to
+  return nextScreen
 }
 
-/** What the exits need of the screen. */
+/** What the exits need to know from the screen. */
 export interface Visit {
   settings: CompanySettings
   inspection: Inspection | null
   photos: HeldPhotos
   mileageComment: string
-  /** Stock for the whole job. */
-  picked: readonly VanStockItem[]
+  /** Stock for the job as a whole that is not stored with it yet. */
+  pickedStock: readonly VanStockItem[]
 }
 
-/** Either the job has been left, or something keeps it open; null where the fitter himself does. */
+/** Either the job can be left, or a refusal says what keeps it open. Null means that the fitter decided so himself. */
 export type Outcome = { exit: Exit } | { refusal: Refusal | null }
 
-const closed = (what: 'Completed' | 'Paused' | 'Cancelled' | 'Rejected', jobId: string) => {
-  const dialog = { Completed: 'complete', Paused: 'pause', Cancelled: 'cancel', Rejected: 'reject' }[what]
-  return logInfo({
+const dialogs = { Completed: 'complete', Paused: 'pause', Cancelled: 'cancel', Rejected: 'reject' }
+
+const logExit = (outcome: keyof typeof dialogs, jobId: string) =>
+  logInfo({
     file: 'job-main',
-    location: `modal_areyousure_${dialog} confirm`,
-    description: `${what} job ${jobId} (awaiting upload)`,
+    location: `modal_areyousure_${dialogs[outcome]} confirm`,
+    description: `${outcome} job ${jobId} (awaiting upload)`,
     details: 'Scheduled work / breakdown',
   })
-}
 
 async function UpdateJobLocalCopy_JobMain(jobId: string, isComplete: boolean, settings: CompanySettings, tx: Queries) {
   await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
@@ -71,14 +71,14 @@ async function UpdateJobLocalCopy_JobMain(jobId: string, isComplete: boolean, se
   await SetWheelRemovedOnJob_ForJobId(jobId, tx)
 }
 
-async function pauseWith(jobId: string, settings: CompanySettings, tx: Queries) {
+async function queuePausedCopy(jobId: string, settings: CompanySettings, tx: Queries) {
   await UpdateJobLocalCopy_JobMain(jobId, false, settings, tx)
   await AddJobToUploadQueue(jobId, false, tx)
 }
 
-/** Asks where tyres were taken for the job and not fitted. */
+/** `isStockRight` asks the fitter about tyres that were taken for the job and not fitted. */
 export async function completeJob(
-  { settings, photos, mileageComment, picked }: Visit,
+  { settings, photos, mileageComment, pickedStock }: Visit,
   isStockRight: () => Promise<boolean>,
 ): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
@@ -87,7 +87,7 @@ export async function completeJob(
   const refusal = await firstRefusal({ jobId, settings, hasRegistrationPhoto: photos.registration !== null })
   if (refusal) return { refusal }
 
-  const settle = async (tx: Queries) => {
+  const storeInspectionAndPhotos = async (tx: Queries) => {
     const { id, vehicle } = currentJob()
     await InspectionCheck(id, vehicle?.wheelPositions, tx)
     await SaveAdditionalPhotos_JobMain(id, photos, tx)
@@ -95,7 +95,7 @@ export async function completeJob(
   const isLive = usesLiveStock(settings)
   let hasUnfittedTyres = false
   if (isLive) {
-    await transaction(settle)
+    await transaction(storeInspectionAndPhotos)
     const unmatched = await ValidateFittedStock(currentJob().id)
     if (unmatched) return { refusal: unmatched }
     hasUnfittedTyres = await CheckUnallocatedVehicleStockByJobId(currentJob().id)
@@ -106,64 +106,66 @@ export async function completeJob(
     const id = currentJob().id
     if (isLive) {
       await ProcessCasingsToSend(id, settings, tx)
-      await ProcessLiveStockAdded_JobMain(id, picked, settings, tx)
+      await ProcessLiveStockAdded_JobMain(id, pickedStock, settings, tx)
       if (hasUnfittedTyres) await returnUnfittedTyres(id, tx)
       await CompleteRequestByJobId(id, tx)
-    } else await settle(tx)
+    } else {
+      await storeInspectionAndPhotos(tx)
+    }
     await UpdateJobLocalCopy_JobMain(id, true, settings, tx)
     await AddJobToUploadQueue(id, true, tx)
   })
-  await closed('Completed', currentJob().id)
+  await logExit('Completed', currentJob().id)
   return { exit: 'completed' }
 }
 
 export async function pauseJob(visit: Visit): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
-  const { settings, inspection, picked, photos, mileageComment } = visit
+  const { settings, inspection, pickedStock, photos, mileageComment } = visit
   await saveHeldPhotos(currentJob().id, photos, mileageComment)
   await transaction(async tx => {
     const jobId = currentJob().id
-    await pauseWith(jobId, settings, tx)
-    if (inspection !== 'audit') return ProcessLiveStockAdded_JobMain(jobId, picked, settings, tx)
-    await recordInspection('full', 'paused', tx)
+    await queuePausedCopy(jobId, settings, tx)
+    if (inspection === 'audit') await recordInspection('full', 'paused', tx)
+    else await ProcessLiveStockAdded_JobMain(jobId, pickedStock, settings, tx)
   })
-  await closed('Paused', currentJob().id)
+  await logExit('Paused', currentJob().id)
   return { exit: inspection === 'audit' ? 'auditPaused' : 'paused' }
 }
 
-/** An inspection of an audit is paused in any case, and counts as done once nothing is missing. */
+/** Pauses an inspection of an audit in any case, and marks it as complete in the audit if nothing is missing. */
 export async function completeInspection(visit: Visit): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const { settings, photos, mileageComment } = visit
   await saveHeldPhotos(currentJob().id, photos, mileageComment)
-  await transaction(tx => pauseWith(currentJob().id, settings, tx))
-  await closed('Paused', currentJob().id)
+  await transaction(tx => queuePausedCopy(currentJob().id, settings, tx))
+  await logExit('Paused', currentJob().id)
   const refusal = await AllRequiredDataEntered({ jobId: currentJob().id, settings, hasRegistrationPhoto: false })
   if (refusal) return { refusal }
   await transaction(tx => recordInspection('full', 'complete', tx))
   return { exit: 'auditPaused' }
 }
 
-/** For jobs that were made on the device. What was recorded before goes to the server first. */
+const cancelExits = { audit: 'auditCancelled', individual: 'individualCancelled' } as const
+
+/** Cancels a job that was made on the device. What was recorded before still goes to the server first. */
 export async function cancelJob({ settings, inspection }: Visit): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   await transaction(async tx => {
     const jobId = currentJob().id
     await CancelLiveStock(jobId, tx)
-    await pauseWith(jobId, settings, tx)
+    await queuePausedCopy(jobId, settings, tx)
     await AddCancelledJobToUploadQueue(jobId, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
   })
-  await closed('Cancelled', currentJob().id)
-  return {
-    exit: inspection === 'audit' ? 'auditCancelled' : inspection === 'individual' ? 'individualCancelled' : 'cancelled',
-  }
+  await logExit('Cancelled', currentJob().id)
+  return { exit: inspection ? cancelExits[inspection] : 'cancelled' }
 }
 
-/** For jobs of the server. */
+/** Rejects a job that came from the server. */
 export async function rejectJob(rejection: Rejection, { settings }: Visit): Promise<Outcome> {
   const jobId = currentJob().id
   await markJobRejected(jobId, rejection, settings)
-  await closed('Rejected', jobId)
+  await logExit('Rejected', jobId)
   return { exit: 'rejected' }
 }

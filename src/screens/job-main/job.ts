@@ -26,7 +26,8 @@ interface Named {
 }
 
 /**
- * The company's number of the job and the server's. A job that was made here goes by the last part of its temporary id.
+ * Gives the name that the fitter knows the job by, and the server's id where it has one. A job that was made on the
+ * device goes by the last part of its temporary id.
  */
 export function namesOf({ id, companyjobid }: Named) {
   const isMadeHere = (name: string) => name.includes(deviceIdentifier())
@@ -34,7 +35,7 @@ export function namesOf({ id, companyjobid }: Named) {
   return { name: isMadeHere(name) ? name.split('_')[3]! : name, serverId: isMadeHere(id!) ? null : id }
 }
 
-/** The registration, then the fleet number, as far as there are two. */
+/** Gives the registration and the fleet number, without an empty one and without a repetition. */
 export const plateOf = ({ vrm, fleetNumber }: Pick<CurrentVehicle, 'vrm' | 'fleetNumber'>) => [
   ...new Set([vrm, fleetNumber].filter(name => name?.trim())),
 ]
@@ -47,6 +48,12 @@ export const UpdateUnassignedWorkItemsCounter = async (jobId: string, wheelPosit
   )
 
 type Job = NonNullable<Awaited<ReturnType<typeof readJob>>>
+
+/** A photo that can't be read does not keep the job from opening. */
+async function readRegistrationPhoto(jobId: string): Promise<string | null> {
+  const photo = await nullIfFailed(GetRegPhotoDetailsByJob(jobId))
+  return photo?.image ?? null
+}
 
 async function readJob(jobId: string) {
   try {
@@ -71,7 +78,7 @@ async function readWork(jobId: string, job: Job) {
   }
 }
 
-/** Those of the fleet, then those of its whole company. */
+/** Gives the policies of the fleet, then those of the company that it belongs to. */
 async function readPolicies({ fleetid }: Job) {
   const fleet = await GetFleetRecord_ByFleetId(fleetid)
   return [
@@ -80,10 +87,11 @@ async function readPolicies({ fleetid }: Job) {
   ]
 }
 
-function notOpened(jobId: string, what: string, error: unknown): Reported {
+/** Logs why the job can't be opened, and tells the fitter. It does only what has not been done yet. */
+function reportNotOpened(jobId: string, reason: string, error: unknown): Reported {
   if (error instanceof Reported && error.shown) return error
   if (!(error instanceof Reported)) {
-    const details = `Time Stamp = ${localDateTimeText()}|   ${what}|   Stack Trace: ${(error as Error).stack}`
+    const details = `Time Stamp = ${localDateTimeText()}|   ${reason}|   Stack Trace: ${(error as Error).stack}`
     void CreateLogEntry({
       file: 'job-main',
       location: 'OnDeviceReady()',
@@ -95,11 +103,15 @@ function notOpened(jobId: string, what: string, error: unknown): Reported {
   return alertFailure(`An error occured while opening job ${jobId}. Returning to Home screen...`, error)
 }
 
-/** All that the screen shows of the job. Where that can't be had, the fitter is told. */
+/** Reads all that the screen shows of the job. Before it rejects, the fitter is told. */
 export async function readOpenJob(jobId: string, settings: CompanySettings = {}) {
   const job = await readJob(jobId)
   if (!job)
-    throw notOpened(jobId, `Failed to get job details for job ${jobId}.`, new Error('The device does not hold it'))
+    throw reportNotOpened(
+      jobId,
+      `Failed to get job details for job ${jobId}.`,
+      new Error('The device does not hold it'),
+    )
   try {
     const inspection = inspectionOf(job)
     inspectOn('job-main', inspection)
@@ -107,6 +119,7 @@ export async function readOpenJob(jobId: string, settings: CompanySettings = {})
     const work = await readWork(jobId, job)
     const isTabletInitiated = job.tabletinitiated === 'true'
     session.set('isTabletInitiated', String(isTabletInitiated))
+    const hasRegistrationPhoto = settings.AdditionalPhotosEnabled && !inspection
     return {
       ...namesOf(job),
       ...work,
@@ -116,14 +129,11 @@ export async function readOpenJob(jobId: string, settings: CompanySettings = {})
       row: job,
       details: detailsOf(job),
       mileagePhoto: (await GetMileagePhotoDetailsByJob(jobId))?.image ?? null,
-      registrationPhoto:
-        settings.AdditionalPhotosEnabled && !inspection
-          ? ((await nullIfFailed(GetRegPhotoDetailsByJob(jobId)))?.image ?? null)
-          : null,
+      registrationPhoto: hasRegistrationPhoto ? await readRegistrationPhoto(jobId) : null,
       policies: (await nullIfFailed(readPolicies(job))) ?? [],
     }
   } catch (error) {
-    throw notOpened(jobId, `Error Message: ${message(error)}`, error)
+    throw reportNotOpened(jobId, `Error Message: ${message(error)}`, error)
   }
 }
 

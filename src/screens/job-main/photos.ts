@@ -8,16 +8,16 @@ interface Taken {
 }
 
 /**
- * What was taken on this visit. What could not be stored at once is stored with the next step that leaves the screen or
- * closes the job.
+ * The photos that were taken on this visit. One that could not be stored at once is stored when the fitter leaves the
+ * screen or ends the job.
  */
 export interface HeldPhotos {
   mileage: Taken | null
   registration: Taken | null
 }
 
-/** Once: a photo that is written again is uploaded again. */
-async function store(
+/** Stores a photo only once, since it is uploaded each time that it is written. */
+async function storePhoto(
   jobId: string,
   taken: Taken | null,
   photo: Omit<PhotoDetails, 'image'> & { type: string },
@@ -31,10 +31,10 @@ async function store(
 }
 
 export const AddMileagePhotoToJob = (jobId: string, { mileage }: HeldPhotos, comment: string, on: Queries = database) =>
-  store(jobId, mileage, { type: 'Mileage', comment, imageSource: mileage?.source }, on)
+  storePhoto(jobId, mileage, { type: 'Mileage', comment, imageSource: mileage?.source }, on)
 
 export const SaveAdditionalPhotos_JobMain = (jobId: string, { registration }: HeldPhotos, on: Queries = database) =>
-  store(jobId, registration, { type: 'VehicleReg', comment: 'Vehicle Image - Reg/Fleet Num' }, on)
+  storePhoto(jobId, registration, { type: 'VehicleReg', comment: 'Vehicle Image - Reg/Fleet Num' }, on)
 
 export const saveHeldPhotos = (jobId: string, held: HeldPhotos, mileageComment: string) =>
   transaction(async tx => {

@@ -60,7 +60,7 @@ export const jobMainTexts = {
     warning_oncomplete_notallcomplete: 'Not all work items have been completed!',
     warning_oncomplete_nosignatures: 'Signatures must be completed!',
     warning_oncomplete_notallassigned: 'Not all work has been assigned to a wheel position!',
-    /** Read out: the button has only a sign. */
+    /** For screen readers, since the button has only an icon. */
     button_sidebar: 'What the pictures mean',
     key_heading_workpending: 'Work Pending:',
     key_label_workpending: 'Scheduled Work Pending',

@@ -18,13 +18,15 @@ async function readVehicle(vehicleId: string): Promise<CurrentVehicle | null> {
 }
 
 /**
- * Makes the job's vehicle the current one; null where the device does not hold it. The job's own axles go before the
- * vehicle's.
+ * Makes the job's vehicle the current one, with the job's own axles where it has some. Gives null where the device does
+ * not have the vehicle.
  */
 export async function FindVehicleDetails(vehicleId: Id, jobAxleConfig: string | null): Promise<CurrentVehicle | null> {
   const id = String(vehicleId)
-  const held = currentJob().vehicle
-  const vehicle = held && String(held.vehicleId) === id && id !== placeholder ? held : await readVehicle(id)
+  const current = currentJob().vehicle
+  // Jobs without a vehicle share the placeholder: the current one can still show another job's registration.
+  const isCurrent = current && String(current.vehicleId) === id && id !== placeholder
+  const vehicle = isCurrent ? current : await readVehicle(id)
   if (!vehicle) return null
   if (jobAxleConfig) {
     const axles = axlesOf(jobAxleConfig)
