@@ -6,31 +6,31 @@ import { DeletePhotoById, GetPhotoDetailsByJobId } from '@/jobs/photos'
 type Source = 'Camera' | 'Gallery'
 
 export interface JobPhoto {
-  /** Its place on the screen, which no other gets. */
+  /** Tells the photos on the screen apart, whether or not they are stored. */
   row: number
-  /** None while it is not stored. */
+  /** Null while the photo is not stored. */
   id: number | null
   time: string | number | null
   image: string | null
-  /** Of a photo that was taken on this visit. */
+  /** Only photos that were taken on this visit have one. */
   source?: Source
 }
 
-let rows = 0
+let lastRow = 0
 
-/** All that the device holds of the job, whatever they show. */
+/** Gives all photos of the job, also those of its wheels, checks and signatures. */
 export const LoadPhotosLocal = async (jobId: string): Promise<JobPhoto[]> =>
-  (await GetPhotoDetailsByJobId(jobId)).map(({ id, time, image }) => ({ row: ++rows, id, time, image }))
+  (await GetPhotoDetailsByJobId(jobId)).map(({ id, time, image }) => ({ row: ++lastRow, id, time, image }))
 
 export const newPhoto = (image: string, source: Source): JobPhoto => ({
-  row: ++rows,
+  row: ++lastRow,
   id: null,
   time: Date.now(),
   image,
   source,
 })
 
-/** Stores those that are not, as photos of the job as a whole. */
+/** Stores the photos that are not stored yet, as photos of the job as a whole. */
 export async function SavePhotosLocal(jobId: string, photos: readonly JobPhoto[]) {
   const unsaved = photos.filter(({ id }) => id === null)
   if (!unsaved.length) return
@@ -51,12 +51,12 @@ export async function SavePhotosLocal(jobId: string, photos: readonly JobPhoto[]
       .returning('id'),
     failure('SavePhotosLocal/SaveNewPhotos', 'Unable to save new photos details', 201, 'job-photos'),
   )
-  // They are given in the order of the rows.
+  // The answer can come in any order, but the ids rise in the order in which the photos were inserted.
   const ids = stored.map(({ id }) => id).sort((one, other) => one - other)
   unsaved.forEach((photo, place) => (photo.id = ids[place]!))
 }
 
-/** Those taken on this visit go again; they can still be stored once more. */
+/** Deletes the photos that were taken on this visit. If the screen stays open after all, they can be stored again. */
 export async function dropNewPhotos(photos: readonly JobPhoto[]) {
   const stored = photos.filter(({ id, source }) => source && id !== null)
   await transaction(async tx => {
