@@ -11,11 +11,11 @@ import type { CompanySettings } from '@/server/companySettings'
 
 interface ClosingPhoto {
   image: string
-  /** Of a photo that was taken on this visit. */
+  /** Only photos that were taken on this visit have one. */
   source?: 'Camera' | 'Gallery'
 }
 
-/** What was asked for and is not there, besides the fields that are marked. */
+/** The signatures and photos that can be missing. Missing texts stand in `marks`. */
 type Lack = 'fitterssig' | 'driverssig' | 'vehicleafter' | 'driverid' | 'signout'
 
 export interface JobSignOff extends SignOff {
@@ -27,7 +27,7 @@ export interface JobSignOff extends SignOff {
   driverssig: string | null
   additional_email: string
   isAccepted: boolean
-  /** None are asked of a job that is labour only, or of a company that takes none. */
+  /** False for a job that is labour only, and for a company that takes no such photos. */
   hasPhotos: boolean
   vehicleAfter: ClosingPhoto[]
   driverId: ClosingPhoto | null
@@ -36,7 +36,7 @@ export interface JobSignOff extends SignOff {
   lacks: Set<Lack>
 }
 
-/** Of the wheels that the vehicle has. */
+/** Gives the work of the job, without what is at no wheel of the vehicle. */
 export async function readSummary(jobId: string): Promise<WheelSummary[]> {
   const wheels = currentJob().vehicle?.wheelPositions ?? []
   const work = await summarizeWork(
@@ -46,9 +46,9 @@ export async function readSummary(jobId: string): Promise<WheelSummary[]> {
   return work.filter(({ wheelPosition }) => wheels.includes(wheelPosition))
 }
 
-/** Nobody is kept from signing by a photo that can't be read: that is in the log. */
+/** If photos can't be read, that is only logged, so that it keeps nobody from signing. */
 async function readPhotos(jobId: string): Promise<Pick<JobSignOff, 'vehicleAfter' | 'driverId' | 'signOut'>> {
-  const others = await all(
+  const singlePhotos = await all(
     database
       .selectFrom('photos')
       .select(['image', 'type'])
@@ -57,15 +57,15 @@ async function readPhotos(jobId: string): Promise<Pick<JobSignOff, 'vehicleAfter
       .orderBy('id'),
     failure('GetAdditionalPhotos', 'Failed to read the closing photos', 203, 'job-signatures'),
   ).catch(() => [])
-  const after = await GetVehicleAfterPhotoDetailsByJob(jobId).catch(() => null)
-  const only = (wanted: string) => {
-    const photo = others.find(({ type }) => type === wanted)
+  const vehicleAfter = await GetVehicleAfterPhotoDetailsByJob(jobId).catch(() => null)
+  const findPhoto = (wanted: string) => {
+    const photo = singlePhotos.find(({ type }) => type === wanted)
     return photo ? { image: photo.image ?? '' } : null
   }
   return {
-    vehicleAfter: (after ?? []).map(({ image }) => ({ image: image ?? '' })),
-    driverId: only('DriverId'),
-    signOut: only('SignOut'),
+    vehicleAfter: (vehicleAfter ?? []).map(({ image }) => ({ image: image ?? '' })),
+    driverId: findPhoto('DriverId'),
+    signOut: findPhoto('SignOut'),
   }
 }
 
@@ -107,30 +107,30 @@ export async function LoadSignatureData(jobId: string, settings: CompanySettings
   }
 }
 
-/** Marks all that is missing; gives whether nothing is. */
+/** Marks all that is missing, and tells whether the form is complete. */
 export function FieldsEntered(form: JobSignOff, settings: CompanySettings): boolean {
   const areFilled = markEmpty(form, { location: form.location, driversname: form.driversname.trim() })
-  const isAddress = markAddress(
+  const isAddressRight = markAddress(
     form,
     'additional_email',
     settings.EnableAdditionalEmailDestinations ? form.additional_email : '',
   )
 
   const needsPhotos = form.hasPhotos && settings.AdditionalPhotosMandatory === true
-  const there: Record<Lack, boolean> = {
+  const isGiven: Record<Lack, boolean> = {
     fitterssig: form.fitterssig !== null,
     driverssig: form.driverssig !== null,
     vehicleafter: !needsPhotos || form.vehicleAfter.length > 0,
     driverid: !needsPhotos || form.driverId !== null || form.isDriverUnavailable,
     signout: !needsPhotos || form.signOut !== null || form.isSignOutUnavailable,
   }
-  form.lacks = new Set((Object.keys(there) as Lack[]).filter(thing => !there[thing]))
-  return areFilled && isAddress && !form.lacks.size
+  form.lacks = new Set((Object.keys(isGiven) as Lack[]).filter(lack => !isGiven[lack]))
+  return areFilled && isAddressRight && !form.lacks.size
 }
 
-const unwritten = failure('SaveSignatureData', 'Failed to save signature data', 202, 'job-signatures')
+const notSaved = failure('SaveSignatureData', 'Failed to save signature data', 202, 'job-signatures')
 
-/** Of the photos only those of this visit: the server may have the others. */
+/** Stores only the photos of this visit, since the server may have the others already. */
 export const SaveSignatureData = (jobId: string, form: JobSignOff, on: Queries = database) =>
   transaction(async tx => {
     await changeJob(
@@ -146,19 +146,20 @@ export const SaveSignatureData = (jobId: string, form: JobSignOff, on: Queries =
         goodscertified: flagOf(form.isAccepted),
         additionalEmailDestination: encodeText(form.additional_email),
       },
-      unwritten,
+      notSaved,
       tx,
     )
-    const taken = (photo: ClosingPhoto | null, type: string, comment: string) =>
+    // Gives a list of one photo, or an empty one if the photo is not of this visit.
+    const listIfNew = (photo: ClosingPhoto | null, type: string, comment: string) =>
       photo?.source ? [{ image: photo.image, type, comment, imageSource: photo.source }] : []
     await AddOrUpdateJobPhoto_MultipleDetails(
       jobId,
-      form.vehicleAfter.flatMap(photo => taken(photo, 'VehicleAfter', 'Vehicle Image - Post Work')),
+      form.vehicleAfter.flatMap(photo => listIfNew(photo, 'VehicleAfter', 'Vehicle Image - Post Work')),
       tx,
     )
     for (const photo of [
-      ...taken(form.driverId, 'DriverId', 'Driver/Authoriser ID'),
-      ...taken(form.signOut, 'SignOut', 'Finished at Site'),
+      ...listIfNew(form.driverId, 'DriverId', 'Driver/Authoriser ID'),
+      ...listIfNew(form.signOut, 'SignOut', 'Finished at Site'),
     ]) {
       await storeOnlyPhoto(jobId, photo, tx)
     }

@@ -11,7 +11,7 @@ export const jobSignaturesTexts = {
     'page_content.label_location': 'Location',
     'page_content.input_location': 'Location',
     'page_content.label_drivernotavailable': 'Driver not available?',
-    // Until "Driver not available?" first changes.
+    // The next two show until "Driver not available?" changes for the first time.
     'page_content.label_driversname': "Driver's name",
     'page_content.label_driverssig': "Driver's signature",
     'page_content.label_driversname_normal': "Driver's Name",
