@@ -12,13 +12,16 @@ export interface ChosenAxle {
 }
 
 export interface EditedAxle {
-  /** Never given twice: whatever has gone since, that of a stored axle tells the letter that its work has. */
+  /**
+   * No id is given twice. That of a stored axle is its place on the vehicle before the changes, which tells the letter
+   * that its work has.
+   */
   id: number
   axleType?: AxleType
   numWheels: number
 }
 
-/** The axles as the fitter wants them, from the front. Plain fields, as a draft keeps them. */
+/** The axles as the fitter wants them, from front to rear. The fields are plain data, since a draft stores them. */
 export class EditedAxles {
   list: EditedAxle[] = []
   nextId = 0
@@ -42,21 +45,21 @@ export class EditedAxles {
   }
 }
 
-const unchecked = (description: string) => failure('button_remove on click', description, 204, 'schema')
+const notChecked = (description: string) => failure('button_remove on click', description, 204, 'schema')
 
-/** Sent ones too. */
-export const CheckJobsForVehicle = async (on: Queries = database): Promise<string[]> =>
-  (
-    await all(
-      on
-        .selectFrom('jobs')
-        .select('id')
-        .where(sql`cast(vehicleid as text)`, '=', String(currentJob().vehicle?.vehicleId)),
-      unchecked('Failed to check for axles'),
-    )
-  ).map(({ id }) => id)
+/** Gives the ids of all jobs of the current vehicle, also of those that have ended. */
+export async function CheckJobsForVehicle(on: Queries = database): Promise<string[]> {
+  const jobs = await all(
+    on
+      .selectFrom('jobs')
+      .select('id')
+      .where(sql`cast(vehicleid as text)`, '=', String(currentJob().vehicle?.vehicleId)),
+    notChecked('Failed to check for axles'),
+  )
+  return jobs.map(({ id }) => id)
+}
 
-/** The jobs, of those given, that have work on the axle. */
+/** Gives those of the jobs that have work on the axle. */
 export async function CheckForWorkitems(
   jobIds: readonly string[],
   axleId: number,
@@ -70,7 +73,7 @@ export async function CheckForWorkitems(
       .where('wheelposition', '<>', 'UNASSIGNED')
       .where(sql`substr(wheelposition, 1, 1)`, '=', axleLetter(axleId))
       .orderBy('id'),
-    unchecked('Failed to check for workitems'),
+    notChecked('Failed to check for workitems'),
   )
   return [...new Set(work.map(({ jobid }) => jobid!))]
 }

@@ -12,59 +12,59 @@ import type { EditedAxle } from './axles'
 
 type Layout = Pick<CurrentVehicle, 'axles' | 'wheelPositions'>
 
-/** In which order the wheels are gone through makes no difference. */
-const shape = ({ axles, wheelPositions }: Layout) =>
+/** Makes two layouts comparable. The order in which the wheels are listed makes no difference. */
+const describeLayout = ({ axles, wheelPositions }: Layout) =>
   JSON.stringify([axles.map(({ axleType }) => axleType), wheelPositions.toSorted()])
 
-/** The job has axles of its own from now on; other jobs of the vehicle keep theirs. */
+/** Stores the axles for the vehicle and for the job. Other jobs that have axles of their own keep them. */
 async function storeAxles(vehicleId: string, jobId: string, axles: readonly VehicleAxle[], tx: Queries) {
   const osvaxleconfig = RevertAxleConfigString(axles)
-  const unsaved = (description: string) => failure('button_save on click', description, 204, 'schema')
+  const notSaved = (description: string) => failure('button_save on click', description, 204, 'schema')
   await run(
     tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', vehicleId),
-    unsaved('Failed to delete existing axles from cache'),
+    notSaved('Failed to delete existing axles from cache'),
   )
   await run(
     tx
       .insertInto('cache_vehicleaxledata')
       .values(axles.map(({ axleType = '', ...axle }) => ({ vehicleid: vehicleId, axleType, ...axle }))),
-    unsaved('Failed to add new axles to the cache'),
+    notSaved('Failed to add new axles to the cache'),
   )
   await run(
     tx.updateTable('cache_vehicledata').set({ osvaxleconfig }).where('id', '=', vehicleId),
-    unsaved('Failed to add new axles to the cache'),
+    notSaved('Failed to add new axles to the cache'),
   )
   await run(
     tx.updateTable('jobs').set({ osvaxleconfig, axleconfigchanged: 'true' }).where('id', '=', jobId),
-    unsaved('Failed to change axle config flag on job'),
+    notSaved('Failed to change axle config flag on job'),
   )
 }
 
 /**
- * Work whose axle has another letter now has lost its wheel. Else, where as many wheels have come as have gone, it
- * stays where it was: the fitter sees to it next.
+ * Work becomes unassigned if its axle has gone or has another letter now. If the vehicle has fewer wheels than before,
+ * so does work whose wheel has gone. All other work stays where it was, and the fitter can reassign it on the next
+ * screen.
  */
 async function AccountForMissingWheelPositions(
   jobId: string,
-  before: readonly string[],
-  now: readonly string[],
+  positionsBefore: readonly string[],
+  positionsNow: readonly string[],
   edited: readonly EditedAxle[],
   tx: Queries,
 ) {
-  const letters = edited.flatMap(({ id }, place) => (id === place ? axleLetter(place) : []))
+  const keptLetters = edited.flatMap(({ id }, place) => (id === place ? axleLetter(place) : []))
+  const hasFewerWheels = positionsNow.length < positionsBefore.length
   const hasGone = (position: string) =>
-    !letters.includes(position[0]!) || (now.length < before.length && !now.includes(position))
-  for (const position of before.filter(hasGone))
+    !keptLetters.includes(position[0]!) || (hasFewerWheels && !positionsNow.includes(position))
+  for (const position of positionsBefore.filter(hasGone))
     await UpdateWorkItemWheelPosition_ForWheelPosition(jobId, position, UNASSIGNED, tx)
 }
 
-/**
- * Gives whether the job has work whose wheels are to be looked at. Nothing is written where the axles are as `before`.
- */
+/** Tells whether the job has work that may need other wheels now. If the axles are as `before`, nothing is written. */
 export async function saveAxles(edited: readonly EditedAxle[], before: Layout): Promise<boolean> {
   const axles = edited.map(({ axleType, numWheels }, axleOrder) => ({ axleOrder, axleType, numWheels }))
   const wheelPositions = await CalculateWheelPositions(axles)
-  if (shape({ axles, wheelPositions }) === shape(before)) return false
+  if (describeLayout({ axles, wheelPositions }) === describeLayout(before)) return false
   return transaction(async tx => {
     const { vehicleId } = currentJob().vehicle!
     const jobId = currentJob().id
