@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { liveStock } from '~test/fitter'
 import { session } from '@/device/stores'
-import { CheckForDuplicates, choose, DELETE, LoadWorkItems, UpdateWorkItemWheelPositions } from './work'
+import { changePosition, CheckForDuplicates, DELETE, LoadWorkItems, UpdateWorkItemWheelPositions } from './work'
 
 const live = { ...liveStock, AdditionalPhotosEnabled: true }
 const wheels = ['A1', 'A2', 'B1', 'B2']
@@ -79,15 +79,15 @@ test('work that shares a wheel is marked until it has it alone; having none or b
     (typeof list)[0],
   ]
   const marked = () => list.filter(({ isTwice }) => isTwice).map(({ id }) => id)
-  choose(lost, DELETE, list)
-  choose(one, DELETE, list)
+  changePosition(lost, DELETE, list)
+  changePosition(one, DELETE, list)
   expect([CheckForDuplicates(list), marked()]).toEqual([false, []])
-  choose(one, 'B1', list)
-  choose(old, 'B1', list)
+  changePosition(one, 'B1', list)
+  changePosition(old, 'B1', list)
   expect([CheckForDuplicates(list), marked()]).toEqual([true, [5, 1, 2]])
-  choose(old, 'A1', list)
+  changePosition(old, 'A1', list)
   expect(marked()).toEqual([1, 2])
-  choose(two, 'A2', list)
+  changePosition(two, 'A2', list)
   expect(marked()).toEqual([])
   expect(three.position).toBe('B2')
 })

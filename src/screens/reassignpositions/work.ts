@@ -15,7 +15,7 @@ import {
 import type { CompanySettings } from '@/server/companySettings'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 
-/** Chosen in place of a wheel. */
+/** What the fitter chooses in place of a wheel to delete the work. */
 export const DELETE = 'DELETE'
 
 export interface Work {
@@ -26,15 +26,18 @@ export interface Work {
   pattern: string
   servicesSupplied: string[]
   goodsSupplied: string[]
-  /** The wheel that is chosen for it, or one of the two other choices. */
+  /** The chosen wheel, `UNASSIGNED` or `DELETE`. */
   position: string
-  /** Other work has the same wheel. */
+  /** True if other work has the same wheel. */
   isTwice: boolean
 }
 
 const unread = failure('LoadWorkItems', 'Failed to get work items', 203, 'reassignpositions')
 
-/** The job's work at wheels, what has none first. Work at a wheel that the vehicle lacks has none either. */
+/**
+ * Gives the job's work, what is stored without a wheel first. Work at a wheel that the vehicle does not have is given
+ * as unassigned too.
+ */
 export async function LoadWorkItems(
   jobId: string,
   wheelPositions: readonly string[],
@@ -86,43 +89,48 @@ export async function LoadWorkItems(
 
 const hasWheel = ({ position }: Pick<Work, 'position'>) => position !== UNASSIGNED && position !== DELETE
 
-/** Marks the work that shares its wheel, and gives whether there is any. */
+/** Marks the work that shares its wheel, and tells whether there is any. */
 export function CheckForDuplicates(work: readonly Work[]): boolean {
   for (const item of work)
     item.isTwice = hasWheel(item) && work.some(other => other !== item && other.position === item.position)
   return work.some(({ isTwice }) => isTwice)
 }
 
-/** What is left alone at a wheel is no longer marked. */
-export function choose(item: Work, position: string, work: readonly Work[]) {
-  const left = work.filter(other => other !== item && other.position === item.position)
+/** Work that now has its wheel for itself is no longer marked. */
+export function changePosition(item: Work, position: string, work: readonly Work[]) {
+  const othersAtWheel = work.filter(other => other !== item && other.position === item.position)
   item.position = position
   item.isTwice = false
-  if (left.length === 1) left[0]!.isTwice = false
+  if (othersAtWheel.length === 1) othersAtWheel[0]!.isTwice = false
 }
 
-type Chosen = Pick<Work, 'id' | 'position'>
+type ChosenPosition = Pick<Work, 'id' | 'position'>
+
+type StoredPosition = Pick<WorkItem, 'id' | 'wheelposition' | 'lostposition'>
+
+/** Says who comes first where several work items begin at one wheel. The lowest rank takes its stock and photos. */
+function rankOf(chosen: string, from: string, { lostposition }: StoredPosition): number {
+  if (chosen === DELETE) return 4
+  if (chosen === UNASSIGNED) return 3
+  if (lostposition !== null) return 2
+  return chosen === from ? 0 : 1
+}
 
 /**
- * Where works share a place, the first in this order takes what is there: one that stays, then one that gets another
- * wheel. It is deleted only with the last.
+ * Stock and photos of a wheel go with the first move that begins there, so they are deleted only if all its work is.
  */
-function inOrder(
-  chosen: readonly Chosen[],
-  stored: readonly Pick<WorkItem, 'id' | 'wheelposition' | 'lostposition'>[],
-) {
-  const moves = stored.map(({ id, wheelposition, lostposition }) => {
-    const { position } = chosen.find(item => item.id === id)!
-    const from = lostposition ?? wheelposition ?? ''
-    const rank =
-      position === DELETE ? 4 : position === UNASSIGNED ? 3 : lostposition !== null ? 2 : Number(position !== from)
-    return { from, to: position === DELETE ? null : position, workItemId: id, rank }
+function orderMoves(chosen: readonly ChosenPosition[], stored: readonly StoredPosition[]) {
+  const moves = stored.map(item => {
+    const { position } = chosen.find(({ id }) => id === item.id)!
+    const from = item.lostposition ?? item.wheelposition ?? ''
+    const to = position === DELETE ? null : position
+    return { from, to, workItemId: item.id, rank: rankOf(position, from, item) }
   })
   return moves.sort((one, other) => one.rank - other.rank)
 }
 
-/** Each work item goes to its wheel with all that belongs to it, or nothing does. */
-export const UpdateWorkItemWheelPositions = (chosen: readonly Chosen[], settings: CompanySettings) =>
+/** Moves each work item to its wheel, with all that belongs to it. If one move fails, nothing moves. */
+export const UpdateWorkItemWheelPositions = (chosen: readonly ChosenPosition[], settings: CompanySettings) =>
   transaction(async tx => {
     const jobId = currentJob().id
     const stored = await all(
@@ -137,7 +145,7 @@ export const UpdateWorkItemWheelPositions = (chosen: readonly Chosen[], settings
         .orderBy('id'),
       failure('GetWorkItemWheelPosition', 'Failed to get wheel position from workitem', 205),
     )
-    const moves = inOrder(chosen, stored)
+    const moves = orderMoves(chosen, stored)
     await UpdateWMSWheelPositions(
       jobId,
       moves.map(({ from, to }) => ({ from, to: to === UNASSIGNED ? null : to })),
