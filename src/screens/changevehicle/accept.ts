@@ -17,29 +17,32 @@ import { changeQueuedVehicle, moveHeldJob, settleVehicleChange } from '@/vehicle
 import { GetVehicleDataForSelected } from './choice'
 import type { changeVehicleTexts } from './texts'
 
-type Asking = Pick<Screen, 'alert' | 'isLeft'>
+type OpenScreen = Pick<Screen, 'alert' | 'isLeft'>
 
-/** Whoever leaves the screen drops the choice, and nothing of the change goes on. */
-function chosen(screen: Asking): CurrentVehicle {
+/** Gives the chosen vehicle. If the fitter has left the screen, he has dropped the choice, and the change must end. */
+function requireChosenVehicle(screen: OpenScreen): CurrentVehicle {
   const vehicle = screen.isLeft() ? null : chosenVehicle()
   if (!vehicle) throw new ScreenLeft()
   return vehicle
 }
 
-/** What has to change with the rows of the job. */
-const takeOver = (vehicle: CurrentVehicle, wasOnlyNamed: boolean) =>
+/** Makes the vehicle the current one as soon as the rows of the job have changed. */
+const makeCurrentOnCommit = (vehicle: CurrentVehicle, wasOnlyShown: boolean) =>
   whenCommitted(() => {
     setCurrentVehicle(vehicle)
-    // The job screen shows the policies of its fleet again.
-    if (wasOnlyNamed) session.remove('policiesShown')
+    // The job screen then shows the policies again.
+    if (wasOnlyShown) session.remove('policiesShown')
   })
 
-/** Null where there is no connection, or where job or vehicle are the device's alone. */
-async function serversJob(screen: Asking): Promise<number | null> {
-  if (!isServerId(currentJob().id) || !isServerId(chosen(screen).vehicleId)) return null
+/**
+ * Gives the number by which the server knows the job. Null means that the server did not answer, or that the job or the
+ * vehicle is on this device only.
+ */
+async function findServersJob(screen: OpenScreen): Promise<number | null> {
+  if (!isServerId(currentJob().id) || !isServerId(requireChosenVehicle(screen).vehicleId)) return null
   if (!(await isServerThere())) return null
-  // The fitter may have left meanwhile.
-  chosen(screen)
+  // The fitter may have left the screen meanwhile.
+  requireChosenVehicle(screen)
   try {
     return (await LoadJobDetails(currentJob().id)).jobId
   } catch (error) {
@@ -49,14 +52,14 @@ async function serversJob(screen: Asking): Promise<number | null> {
 }
 
 /**
- * A copy on its way to the server still names the former vehicle, and would arrive last: the next one tells of the
- * change.
+ * Tells whether a copy of the job is on its way to the server. That copy names the former vehicle and could arrive
+ * after the change, so the server hears of the change from the next copy.
  */
 const isBeingSent = async () => uploadInProgress() && (await GetQueueJobByJobId(currentJob().id)) !== null
 
-async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
+async function tellServer(jobId: number, screen: OpenScreen): Promise<boolean> {
   try {
-    await ChangeVehicleOnKorvel(jobId, chosen(screen).vehicleId)
+    await ChangeVehicleOnKorvel(jobId, requireChosenVehicle(screen).vehicleId)
     return true
   } catch (error) {
     if (error instanceof CallFailed) return false
@@ -65,18 +68,22 @@ async function tellServer(jobId: number, screen: Asking): Promise<boolean> {
 }
 
 /**
- * Moves the job to the chosen vehicle, or to the one that is only named. A job that the device holds keeps the change
- * until the server has it; any other changes on the server or not at all. Gives whether the screen can be left.
+ * Moves the job to the chosen vehicle. Where there is none yet, the vehicle that the screen shows is read first. A job
+ * that the device has keeps the change until the server hears of it. Any other job changes on the server or not at all.
+ * Tells whether the fitter may leave the screen.
  */
 export async function acceptChange(
-  named: string | null,
+  shownVehicleId: string | null,
   texts: typeof changeVehicleTexts.english,
-  screen: Asking,
+  screen: OpenScreen,
 ): Promise<boolean> {
-  const wasOnlyNamed = !chosenVehicle()
-  if (wasOnlyNamed && !(named && (await GetVehicleDataForSelected(named)))) {
-    await screen.alert(texts.warning_selectvehicle)
-    return false
+  const wasOnlyShown = !chosenVehicle()
+  if (wasOnlyShown) {
+    const vehicle = shownVehicleId && (await GetVehicleDataForSelected(shownVehicleId))
+    if (!vehicle) {
+      await screen.alert(texts.warning_selectvehicle)
+      return false
+    }
   }
   void logInfo({
     file: 'changevehicle',
@@ -84,28 +91,29 @@ export async function acceptChange(
     description: `Vehicle Changed for Vantro ID: ${currentJob().id}`,
     details:
       `Time Stamp = ${localDateTimeText()}| Details = Job ID: ${currentJob().id} | Original Vehicle ID: ${currentJob().vehicle?.vehicleId}` +
-      ` | New Vehicle ID: ${chosen(screen).vehicleId}`,
+      ` | New Vehicle ID: ${requireChosenVehicle(screen).vehicleId}`,
   })
-  const isHeld = await transaction(async tx => {
-    const vehicle = chosen(screen)
-    const moved = await moveHeldJob(currentJob().id, vehicle, currentJob().vehicle!, tx)
-    if (moved) takeOver(vehicle, wasOnlyNamed)
-    return moved
+  const isOnDevice = await transaction(async tx => {
+    const vehicle = requireChosenVehicle(screen)
+    const hasMoved = await moveHeldJob(currentJob().id, vehicle, currentJob().vehicle!, tx)
+    if (hasMoved) makeCurrentOnCommit(vehicle, wasOnlyShown)
+    return hasMoved
   })
-  const jobId = isHeld && (await isBeingSent()) ? null : await serversJob(screen)
-  if (jobId === null && isHeld) return true
-  if (jobId === null || !(await tellServer(jobId, screen))) {
-    await screen.alert(isHeld ? texts.warning_changekept : texts.warning_notchanged)
-    return isHeld
+  const serversJob = isOnDevice && (await isBeingSent()) ? null : await findServersJob(screen)
+  if (serversJob === null && isOnDevice) return true
+  if (serversJob === null || !(await tellServer(serversJob, screen))) {
+    await screen.alert(isOnDevice ? texts.warning_changekept : texts.warning_notchanged)
+    return isOnDevice
   }
-  const vehicle = chosen(screen)
-  // Where that fails, the upload finds out by itself that the server knows.
-  if (isHeld) await settleVehicleChange(currentJob().id, vehicle.vehicleId).catch(() => {})
-  else {
-    await transaction(async tx => {
-      await changeQueuedVehicle(currentJob().id, vehicle.vehicleId, tx)
-      takeOver(vehicle, wasOnlyNamed)
-    })
+  const vehicle = requireChosenVehicle(screen)
+  if (isOnDevice) {
+    // If this fails, the upload finds out by itself that the server knows of the change.
+    await settleVehicleChange(currentJob().id, vehicle.vehicleId).catch(() => {})
+    return true
   }
+  await transaction(async tx => {
+    await changeQueuedVehicle(currentJob().id, vehicle.vehicleId, tx)
+    makeCurrentOnCommit(vehicle, wasOnlyShown)
+  })
   return true
 }

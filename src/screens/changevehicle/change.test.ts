@@ -152,7 +152,7 @@ const entering = {
   fleetId: 100,
   fleetName: 'Corley',
   show,
-  refuse: () => screen.alert(texts.warning_notcreated),
+  tellNotCreated: () => screen.alert(texts.warning_notcreated),
   isLeft: () => left,
 }
 const entry = { vrm: `O'N 9`, fleetNumber: '', make: ' Strand', isTrailer: true }

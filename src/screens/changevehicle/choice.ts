@@ -17,13 +17,13 @@ export interface ShownVehicle {
   fleetNumber: string | null
   fleetName: string
   isNew?: boolean
-  /** Without them there is no diagram. */
+  /** Left out while they are not known: the card then shows no diagram. */
   axles?: VehicleAxle[]
 }
 
 type Show = (vehicle: ShownVehicle | null) => void
 
-/** Makes it the chosen vehicle. Null where the device does not hold it. */
+/** Reads the vehicle and makes it the chosen one. Gives null where the device does not have it. */
 export async function GetVehicleDataForSelected(vehicleId: string): Promise<CurrentVehicle | null> {
   const row = await GetVehicleDetailsById(vehicleId)
   const vehicle = row && (await vehicleOf(row))
@@ -32,23 +32,24 @@ export async function GetVehicleDataForSelected(vehicleId: string): Promise<Curr
 }
 
 /**
- * Of a page that has ended. One that was still being made, or has got the server's id since, is found in the search.
+ * Takes up the choice of a page that was closed. Gives null for a vehicle that was still being made or has got the
+ * server's id since. The fitter finds it in the search.
  */
-export const choiceThatStands = async (shown: ShownVehicle): Promise<ShownVehicle | null> =>
+export const restoreChoice = async (shown: ShownVehicle): Promise<ShownVehicle | null> =>
   shown.vehicleId && (await GetVehicleDataForSelected(shown.vehicleId)) ? shown : null
 
-/** It takes the place of an earlier choice, whether or not it can be read. */
+/** Shows the vehicle and makes it the chosen one. An earlier choice is gone even if this one can't be read. */
 export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname }: FoundVehicle, show: Show) {
   setChosenVehicle(null)
-  const named = { vehicleId: id, vrm, fleetNumber: fleetnumber, fleetName: fullfleetname }
-  show(named)
+  const shown = { vehicleId: id, vrm, fleetNumber: fleetnumber, fleetName: fullfleetname }
+  show(shown)
   const vehicle = await GetVehicleDataForSelected(id)
-  if (vehicle) show({ ...named, axles: vehicle.axles })
+  if (vehicle) show({ ...shown, axles: vehicle.axles })
 }
 
 export interface Entered {
   entry: VehicleEntry
-  /** The id of the vehicle that the fleet has already. */
+  /** The id of the vehicle where the fleet has it already. */
   known: string | null
 }
 
@@ -56,20 +57,23 @@ interface Entering {
   fleetId: number | null
   fleetName: string
   show: Show
-  /** Tells the fitter that there is no new vehicle. */
-  refuse: () => Promise<void>
+  /** Tells the fitter that the vehicle was not made. */
+  tellNotCreated: () => Promise<void>
   isLeft: () => boolean
 }
 
 /**
- * A known vehicle is only named; it is read when the change is accepted. Whoever leaves meanwhile finds the new one in
- * the search.
+ * Shows the vehicle that the fitter has entered, and makes it where it is new. One that the fleet has already is read
+ * only when the change is accepted. If the fitter leaves while the vehicle is being made, he finds it in the search.
  */
-export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetName, show, refuse, isLeft }: Entering) {
+export async function chooseEntered(
+  { entry, known }: Entered,
+  { fleetId, fleetName, show, tellNotCreated, isLeft }: Entering,
+) {
   const { vrm, fleetNumber } = entry
   setChosenVehicle(null)
-  const named = { vehicleId: known, vrm, fleetNumber, fleetName, isNew: !known }
-  show(named)
+  const shown = { vehicleId: known, vrm, fleetNumber, fleetName, isNew: !known }
+  show(shown)
   if (known) return
   let vehicleId: string
   try {
@@ -87,9 +91,9 @@ export async function chooseEntered({ entry, known }: Entered, { fleetId, fleetN
       details: fault =>
         `Time Stamp = ${localDateTimeText()}|\nError occured: ${description}\n${(fault as Error).stack}`,
     })
-    return refuse()
+    return tellNotCreated()
   }
   if (isLeft()) throw new ScreenLeft()
-  show({ ...named, vehicleId })
+  show({ ...shown, vehicleId })
   await GetVehicleDataForSelected(vehicleId)
 }
