@@ -10,16 +10,16 @@ import { GetCompanySettings, LoadUserDetails } from '@/server/account'
 import type { CompanySettings } from '@/server/companySettings'
 import { CheckConnectionToServer } from '@/server/connection'
 import { firstDownload, refresh } from './signInDownload'
-import { goOn, type SignInScreen } from './signInScreen'
+import { logAndGoOn, type SignInScreen } from './signInScreen'
 import { CheckLiveStockEnabled } from './van'
 
-/** The middle part of a token is JSON in base64, of either alphabet. */
+/** The middle part of a token is JSON in base64, in the ordinary alphabet or the one for addresses. */
 export function userIdOf(token: string): number {
-  const part = token.split('.')[1] ?? ''
-  const { userId } = JSON.parse(atob(part.replaceAll('-', '+').replaceAll('_', '/'))) as { userId?: Id }
-  const read = wholeNumber(userId)
-  if (read === null) throw new TypeError('The token names no user')
-  return read
+  const encoded = (token.split('.')[1] ?? '').replaceAll('-', '+').replaceAll('_', '/')
+  const { userId } = JSON.parse(atob(encoded)) as { userId?: Id }
+  const id = wholeNumber(userId)
+  if (id === null) throw new TypeError('The token names no user')
+  return id
 }
 
 const UpdateLastSignInUserDetailsAndTimestamp = (
@@ -47,7 +47,7 @@ async function GetUserDetails() {
   session.set('usercompanyid', String(user.CompanyId))
 }
 
-function keepSettings(settings: CompanySettings) {
+function storeSettings(settings: CompanySettings) {
   session.set('KorvelCompanySettings', JSON.stringify(settings))
   const { ShowQuestions_Start, ShowQuestions_End, DefaultVehicleTypeId = 0 } = settings
   device.set('show_vehiclecheck_start', flagOf(ShowQuestions_Start))
@@ -57,7 +57,7 @@ function keepSettings(settings: CompanySettings) {
   else if (device.get('DefaultVehicleType') === null) device.set('DefaultVehicleType', '1')
 }
 
-/** Brings the device up to date for the user. Resolves to whether the person was asked about new data. */
+/** Brings the device up to date for the user. Tells whether the fitter was asked about new data. */
 async function ProcessSignIn(userId: number, userName: string, screen: SignInScreen): Promise<boolean> {
   await UpdateLastSignInUserDetailsAndTimestamp(userId, userName, Date.now())
   const isFirst = (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
@@ -67,16 +67,19 @@ async function ProcessSignIn(userId: number, userName: string, screen: SignInScr
     )
     throw new Reported('No connection')
   }
-  await GetUserDetails().catch(goOn)
+  await GetUserDetails().catch(logAndGoOn)
   const settings = await GetCompanySettings()
-  keepSettings(settings)
+  storeSettings(settings)
   await CheckLiveStockEnabled(settings, screen)
   if (!isFirst) return refresh(settings, screen)
   await firstDownload(settings, screen)
   return false
 }
 
-/** Opens the session of a token. Nothing of the former user is left in it. */
+/**
+ * Begins the session of a token, without anything of the former user. Tells whether the fitter was asked about new
+ * data.
+ */
 export async function OnSignIn(token: string, userName: string, screen: SignInScreen): Promise<boolean> {
   for (const key of ['username', 'usercompanyid', 'KorvelCompanySettings'] as const) session.remove(key)
   const userId = userIdOf(token)

@@ -8,29 +8,26 @@ import { hasEnded } from '@/jobs/lists'
 import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { userIdOf } from './afterLogin'
 
-async function isInHand(jobId: string) {
+async function isStillOpen(jobId: string) {
   const status = await GetCurrentJobStatus_ForJobId(jobId)
   return status !== -1 && !hasEnded(status)
 }
 
 /**
- * Where a page that comes back goes on without signing in: on the screen that was left open, or on the nearest one that
- * can open. Null where the fitter has signed out in another window, another one has signed in since, or the device has
- * lost its data.
+ * Gives the screen on which a page that comes back goes on without a new sign-in: the one that was open, or the nearest
+ * one that can open. Null means that the fitter has to sign in: he has signed out in another window, somebody else has
+ * signed in since, or the device has lost its data.
  */
-export async function comeBack(left: ScreenName): Promise<ScreenName | null> {
+export async function comeBack(lastScreen: ScreenName): Promise<ScreenName | null> {
   if (isSessionOver()) return null
   const userId = String(userIdOf(session.get('sessiontoken')!))
-  if (
-    userId !== device.get('userid') ||
-    (await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true'
-  )
-    return null
+  if (userId !== device.get('userid')) return null
+  if ((await GetTabletDetailValue_ForDetailName('initialdatacachecomplete')) !== 'true') return null
   await setUserId(userId)
   const { id, vehicle } = currentJob()
-  if (jobScreens.includes(left)) {
-    if (!(await isInHand(id))) return 'home'
-    return vehicle || left === 'supplyonly' ? left : 'job-main'
+  if (jobScreens.includes(lastScreen)) {
+    if (!(await isStillOpen(id))) return 'home'
+    return vehicle || lastScreen === 'supplyonly' ? lastScreen : 'job-main'
   }
-  return left === 'changevehicle' && !vehicle ? 'home' : left
+  return lastScreen === 'changevehicle' && !vehicle ? 'home' : lastScreen
 }

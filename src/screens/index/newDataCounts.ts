@@ -17,11 +17,11 @@ export const noCounts = {
 }
 
 export type CountName = keyof typeof noCounts
-/** Null where the server gave no count: the list is asked for all the same. */
+/** Null means that the server gave no count. The list is then fetched all the same. */
 export type Counts = Record<CountName, number | null>
 
-/** What has expired goes at once, whatever the person then decides. */
-async function policyCount() {
+/** Deletes expired policies first, whether or not the fitter then accepts the new data. */
+async function countNewPolicies() {
   const expired = await pulls.GetDeactivatedOrExpiredPolicies().catch((error: unknown) => {
     if (error instanceof CallFailed) return []
     throw error
@@ -30,17 +30,17 @@ async function policyCount() {
   return pulls.GetPolicyCount(await updated('cache_policydetails'))
 }
 
-/** What the server has new, asked in this order. The first that fails ends it. */
+/** Asks the server how much new data it has, one list after the other. The first failure ends it. */
 export const GetCountsOfAllPendingNewItems = async (): Promise<Counts> => ({
   numberOfNewFleets: await pulls.CacheDataPull_CountOfNewFleets(await updated('cache_fleetdata')),
-  // Vehicles whose axles have never been written are not there yet.
+  // Vehicles are stored with their axles: as long as there are no axles, all vehicles count as new.
   numberOfNewVehicles: await pulls.CacheDataPull_CountOfNewVehicles(
     (await updated('cache_vehicleaxledata')) && (await updated('cache_vehicledata')),
   ),
   numberOfNewTyreSizes: await pulls.CacheDataPull_GetCountOfNewTyreSizes(await updated('cache_tyresizedata')),
   numberOfNewTyreBrands: await pulls.CacheDataPull_GetCountOfNewTyreBrands(await updated('cache_tyrebranddata')),
   numberOfNewTyrePatterns: await pulls.CacheDataPull_GetCountOfNewTyrePatterns(await updated('cache_tyrepatterndata')),
-  numberOfNewOrUpdatedPolicyDetails: await policyCount(),
+  numberOfNewOrUpdatedPolicyDetails: await countNewPolicies(),
   numberOfNewOtcLinks: await pulls.GetOtcTyreLinksCount(await updated('cache_otclinks')),
   numberOfDeactivatedFleets: await pulls.GetCountOfDeactivatedFleets(await deleted('cache_fleetdata')),
   policyFleetLinkCount: await pulls.GetCountOfPolicyFleetLinks(await updated('cache_policyfleetlinks')),

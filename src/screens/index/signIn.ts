@@ -10,10 +10,10 @@ import { AuthenticateLogin } from '@/server/account'
 import { companySettings } from '@/server/companySettings'
 import { CallFailed } from '@/server/failures'
 import { OnSignIn } from './afterLogin'
-import { ended, type SignInScreen, type SignInTexts } from './signInScreen'
+import { signInEnded, type SignInScreen, type SignInTexts } from './signInScreen'
 import { SetTransactionCount } from './van'
 
-/** What a refused login shows: a line above the fields, or a dialog that has to be read. */
+/** What the fitter reads when the server refuses his login: a line on the form, or a dialog that he has to close. */
 interface Refusal {
   warning?: string
   alert?: string
@@ -49,18 +49,19 @@ export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): 
   }
 }
 
-const plain = (name: string) => name.trim().toLowerCase()
+const normalize = (name: string) => name.trim().toLowerCase()
 
 /**
- * What waits for upload belongs to the user who signed in last: nobody else may send it, as long as that one is known.
+ * Ends the sign-in while data of another user waits for upload, since only that user may send it. It belongs to the
+ * user who signed in last. Where the device does not know him, anybody may sign in.
  */
-async function keepStrangersOut(username: string, { texts, alert }: SignInScreen) {
+async function refuseOtherUser(username: string, { texts, alert }: SignInScreen) {
   if (!(await GetCountOfAllItemsAwaitingUpload())) return
-  const last = decodeText(String((await GetTabletDetailValue_ForDetailName('lastlogin_username')) ?? ''))
-  if (!last || plain(last) === plain(username)) return
-  const whose = texts.translation_PendingUpload_Message_Part1.replace('{username}', () => last)
-  await alert(`${whose}\n\n${texts.translation_PendingUpload_Message_Part2}`, matCloudUpload)
-  throw ended()
+  const lastUser = decodeText(String((await GetTabletDetailValue_ForDetailName('lastlogin_username')) ?? ''))
+  if (!lastUser || normalize(lastUser) === normalize(username)) return
+  const whoseData = texts.translation_PendingUpload_Message_Part1.replace('{username}', () => lastUser)
+  await alert(`${whoseData}\n\n${texts.translation_PendingUpload_Message_Part2}`, matCloudUpload)
+  throw signInEnded()
 }
 
 async function logIn(username: string, password: string, screen: SignInScreen): Promise<string> {
@@ -71,21 +72,21 @@ async function logIn(username: string, password: string, screen: SignInScreen): 
     const { warning, alert } = refusalOf(error, screen.texts)
     if (warning) screen.warn(warning)
     if (alert) await screen.alert(alert, matLock)
-    throw ended(error)
+    throw signInEnded(error)
   }
 }
 
-/** Resolves when the home screen may open. A rejection that is `shown` has been told. */
+/** Resolves when the home screen may open. If it rejects with a failure that is `shown`, the fitter has been told. */
 export async function UserSignIn(username: string, password: string, screen: SignInScreen) {
   progress.value = screen.texts.progress_signingin
-  await keepStrangersOut(username, screen)
+  await refuseOtherUser(username, screen)
   const token = await logIn(username, password, screen)
-  let wasAsked: boolean
+  let wasAskedAboutData: boolean
   try {
-    wasAsked = await OnSignIn(token, username, screen)
+    wasAskedAboutData = await OnSignIn(token, username, screen)
   } catch (error) {
     if (error instanceof Reported && !error.shown) await SetTransactionCount(companySettings(), screen, false)
     throw error
   }
-  await SetTransactionCount(companySettings(), screen, wasAsked)
+  await SetTransactionCount(companySettings(), screen, wasAskedAboutData)
 }

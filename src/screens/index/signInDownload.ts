@@ -6,7 +6,7 @@ import type { CompanySettings } from '@/server/companySettings'
 import { isSilence, mostSilences, NoList } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
 import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
-import { ended, goOn, type SignInScreen } from './signInScreen'
+import { logAndGoOn, signInEnded, type SignInScreen } from './signInScreen'
 import {
   downloadOrder,
   firstDownloadOrder,
@@ -18,10 +18,11 @@ import {
 } from './steps'
 
 /**
- * Takes the steps in their order. A refresh passes over what fails, a download over what is optional, as long as the
- * server answers. What was stored before stays. Resolves to whether it came to the end.
+ * Runs the steps in their order, and tells whether it came to the end. A refresh goes on after any step that fails, a
+ * download only after an optional one. Both end once the server no longer answers. The stored list of a failed step
+ * stays.
  */
-async function takeSteps(order: readonly StepName[], download: Download): Promise<boolean> {
+async function runSteps(order: readonly StepName[], download: Download): Promise<boolean> {
   let silences = 0
   for (const name of order) {
     const { runs, text, work, optional }: Step = steps[name]
@@ -42,18 +43,19 @@ async function takeSteps(order: readonly StepName[], download: Download): Promis
         })
         continue
       }
-      goOn(error)
-      if (silences === mostSilences || !(optional || download.kind === 'refresh')) return false
+      logAndGoOn(error)
+      const canGoOn = optional || download.kind === 'refresh'
+      if (silences === mostSilences || !canGoOn) return false
     }
   }
   return true
 }
 
-/** What fails is told with one word. */
+/** Runs the steps of a download. If it does not come to the end, the fitter is told, and the sign-in ends. */
 async function CacheData(order: readonly StepName[], download: Download) {
-  if (await takeSteps(order, download)) return
+  if (await runSteps(order, download)) return
   await download.screen.alert(download.screen.texts.warning_failedtocachedata)
-  throw ended()
+  throw signInEnded()
 }
 
 const recordSyncedStatus = async () => UpdateTabletSyncedStatus(await isAllSynced())
@@ -63,27 +65,27 @@ export async function firstDownload(settings: CompanySettings, screen: SignInScr
   const counts = await GetCountsOfAllPendingNewItems()
   await CacheData([...downloadOrder, ...firstDownloadOrder], { kind: 'first', settings, counts, screen })
   await UpdateTabletDetailValue_ForDetailsName('initialdatacachecomplete', 'true')
-  await AlertKorvel_DataCacheComplete().catch(goOn)
+  await AlertKorvel_DataCacheComplete().catch(logAndGoOn)
   await recordSyncedStatus()
 }
 
-/** Brings the lists up to date and offers what is new. Resolves to whether the person was asked about it. */
+/** Brings the short lists up to date and offers new data. Tells whether the fitter was asked about it. */
 export async function refresh(settings: CompanySettings, screen: SignInScreen): Promise<boolean> {
-  const heard = await takeSteps(refreshOrder, { kind: 'refresh', settings, counts: noCounts, screen })
-  const found = (heard && (await GetCountsOfAllPendingNewItems().catch(goOn))) || noCounts
-  // Vehicles have had a question of their own.
-  const counts = { ...found, numberOfNewVehicles: 0 }
-  // A list without a count is fetched with what is new, and is none itself.
-  const isNew = Object.values(counts).some(Boolean)
-  if (isNew) {
+  const isServerAnswering = await runSteps(refreshOrder, { kind: 'refresh', settings, counts: noCounts, screen })
+  const newCounts = isServerAnswering && (await GetCountsOfAllPendingNewItems().catch(logAndGoOn))
+  // The refresh has already asked about the vehicles.
+  const counts = { ...(newCounts || noCounts), numberOfNewVehicles: 0 }
+  // A list without a count is no reason to ask, but it is fetched with the others.
+  const hasNewData = Object.values(counts).some(Boolean)
+  if (hasNewData) {
     if (await screen.offer(counts)) {
       await CacheData(downloadOrder, { kind: 'accepted', settings, counts, screen })
-      await AlertKorvel_DataCacheComplete().catch(goOn)
+      await AlertKorvel_DataCacheComplete().catch(logAndGoOn)
       progress.value = screen.texts.progress_signingin
     } else {
-      await AlertKorvel_DataCacheDeclined().catch(goOn)
+      await AlertKorvel_DataCacheDeclined().catch(logAndGoOn)
     }
   }
   await recordSyncedStatus()
-  return isNew
+  return hasNewData
 }

@@ -5,25 +5,25 @@ import type { signInTexts } from './texts'
 
 export type SignInTexts = typeof signInTexts.english
 
-/** What the rules of the sign-in need of the screen and the person before it. */
+/** What the sign-in needs from the screen and from the fitter. */
 export interface SignInScreen {
   texts: SignInTexts
-  /** Of the van that the device held when the screen opened; null has the person asked. */
+  /** The van that the device had when the screen opened. Null means that the fitter is asked for it. */
   registration: string | null
-  /** The line above the fields. */
+  /** Shows a line on the form. */
   warn: (text: string) => void
   alert: (text: string, icon?: string) => Promise<void>
   askForVan: () => Promise<string>
   askToRefreshVehicles: () => Promise<boolean>
-  /** Whether the new data is to be downloaded. */
+  /** Asks whether to download the new data. */
   offer: (counts: Counts) => Promise<boolean>
 }
 
-/** The person has read why: the form goes back to idle without another word. */
-export const ended = (cause?: unknown) => new Reported('The sign-in has ended', true, cause)
+/** Ends the sign-in without another message. Throw it once the fitter has read why. */
+export const signInEnded = (cause?: unknown) => new Reported('The sign-in has ended', true, cause)
 
-/** For what the sign-in can do without. The end of the session or the screen is not among that. */
-export function goOn(error: unknown) {
+/** Logs the failure of what the sign-in can do without. The end of the session or of the screen still ends it. */
+export function logAndGoOn(error: unknown) {
   if (isOver(error)) throw error
   logFailure(error, { file: 'index', location: 'SignIn', description: message(error), code: 100, details: timedFault })
 }

@@ -12,7 +12,7 @@ import { isComplete, tableExists } from '@/database/tables'
 import { UpdateDatabase } from '@/database/upgrade'
 import { DeleteCompletedJobs_ByDateCompleted, DeleteRejectedJobs_ByDate } from '@/jobs/retention'
 
-/** Before anybody signs in: no signed-in state survives. */
+/** Removes what is left of an earlier session, so that nobody is signed in. */
 export function forgetSession() {
   session.remove('sessiontoken')
   session.remove('openScreen')
@@ -21,8 +21,8 @@ export function forgetSession() {
 }
 
 /**
- * What the other screens read of the build and the device. The server is the app's own origin where the build names
- * none.
+ * Stores what other screens need to know about the build and the device. The server is the app's own origin where the
+ * build names none.
  */
 export function describeApp() {
   const { CURRENT_VERSION, QA_VERSION, DEV_VERSION, servers } = build
@@ -34,20 +34,23 @@ export function describeApp() {
   AllowLogging()
 }
 
-/** The version is the last thing that a creation writes: without it the creation has still to be ended. */
+/** The creation writes the version last. A database without it is unfinished and has to be created again. */
 const CheckDatabaseExists = async () =>
   (await tableExists('cache_lastupdated', database)) &&
   (await tableExists('tabletdetails', database)) &&
   (await GetTabletDetailValue_ForDetailName('databaseversion')) !== null
 
-/** The server is told the version: what only the device remembers is added without a new one. */
+/**
+ * A column can be missing although the version is right. The version is sent to the server too, so it does not change
+ * for what only the device needs.
+ */
 async function CheckDatabaseVersion() {
   const stored = String(await GetTabletDetailValue_ForDetailName('databaseversion'))
   if (stored !== build.CURRENT_VERSION || !(await isComplete(database)))
     await UpdateDatabase(stored, build.CURRENT_VERSION)
 }
 
-/** Makes the database ready and deletes what has passed its time. */
+/** Makes the database ready, and deletes old jobs and log entries. */
 export async function AppStartup() {
   if (await CheckDatabaseExists()) await CheckDatabaseVersion()
   else await SetupDatabase()
@@ -61,24 +64,24 @@ export async function AppStartup() {
   }
 }
 
-const vanLines: [label: string, key: DeviceKey][] = [
+const vanFacts: [label: string, key: DeviceKey][] = [
   ['WMS Vehicle Reg: ', 'currentVehicleReg'],
   ['WMS Vehicle ID: ', 'currentWmsVehicleId'],
   ['WMS Vehicle Container: ', 'currentVehicleContainer'],
   ['WMS Employee Ref: ', 'employeeRef'],
 ]
 
-/** What the device holds of its van, a line each. */
-const heldVanLines = () => vanLines.flatMap(([label, key]) => (device.get(key) ? [label + device.get(key)] : []))
+/** Gives a line for each thing that the device knows about its van. */
+const describeVan = () => vanFacts.flatMap(([label, key]) => (device.get(key) ? [label + device.get(key)] : []))
 
-/** Uncaught errors go to the log. Gives the van lines, or none when the reports can't be switched on. */
+/** Sends uncaught errors to the log. Gives the lines about the van, or none if the reports can't be switched on. */
 export async function enableCrashReports(enable = switchOn): Promise<string[]> {
   try {
     await enable(
       ({ message, trace, userId }) =>
         void CreateLogEntry({ file: 'crash', location: userId, description: message, details: trace, code: 0 }),
     )
-    return heldVanLines()
+    return describeVan()
   } catch (error) {
     await logInfo({
       file: 'index',

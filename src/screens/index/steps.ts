@@ -28,7 +28,7 @@ import type { CountName, Counts } from './newDataCounts'
 import type { SignInScreen, SignInTexts } from './signInScreen'
 
 export interface Download {
-  /** The first on the device, the refresh of a later sign-in, or the new data that the person has accepted. */
+  /** The first download on the device, the refresh of a later sign-in, or the new data that the fitter has accepted. */
   kind: 'first' | 'refresh' | 'accepted'
   settings: CompanySettings
   counts: Counts
@@ -36,32 +36,35 @@ export interface Download {
 }
 
 export interface Step {
-  /** Whether there is anything to do; always where it is left out. */
+  /** Tells whether the step is needed. It always is where this is left out. */
   runs?: (download: Download) => boolean
-  /** Shown while it runs. */
+  /** What the fitter reads while the step runs. Null leaves the last text. */
   text?: (download: Download) => string | null
-  /** None where the step only shows a text. */
+  /** Left out where the step only shows a text. */
   work?: (download: Download) => Promise<unknown>
-  /** The download goes on without it. */
+  /** The download goes on even if the step fails. */
   optional?: true
 }
 
-const says = (text: keyof SignInTexts): Step => ({ text: ({ screen }) => screen.texts[text] })
+const showText = (text: keyof SignInTexts): Step => ({ text: ({ screen }) => screen.texts[text] })
 
-/** A short list that takes the place of the stored one. What the person accepts follows a refresh that has had it. */
-const list = <Row>(
+/**
+ * Fetches a short list, which takes the place of the stored one. The download of accepted data leaves it out, since the
+ * refresh before it has just fetched it.
+ */
+const replaceList = <Row>(
   text: string,
   pull: () => Promise<Row[]>,
   write: (rows: Row[]) => Promise<unknown>,
-  used: (settings: CompanySettings) => boolean = () => true,
+  isUsed: (settings: CompanySettings) => boolean = () => true,
 ): Step => ({
-  runs: ({ kind, settings }) => kind !== 'accepted' && used(settings),
+  runs: ({ kind, settings }) => kind !== 'accepted' && isUsed(settings),
   text: () => text,
   work: async () => write(await pull()),
 })
 
-/** Without it work goes on until the next sign-in. */
-const optional = (step: Step): Step => ({ ...step, optional: true })
+/** The fitter can work without the list until the next sign-in. */
+const makeOptional = (step: Step): Step => ({ ...step, optional: true })
 
 type Counted = 'fleets' | 'vehicles' | 'tyrebrands' | 'tyrepatterns' | 'tyresizes'
 
@@ -70,8 +73,8 @@ const countedText = (name: Counted, count: number | null, { kind, screen: { text
   return count === null ? text : `${text} (${count} Items)`
 }
 
-/** A long list, of which only what has changed is fetched. */
-const changed = (
+/** Fetches only what has changed in a long list. */
+const updateList = (
   name: Counted,
   count: CountName,
   table: DatedTable,
@@ -82,14 +85,14 @@ const changed = (
   work: async () => write(await UpdateCache_GetLastUpdatedDate(table), false),
 })
 
-/** The company's favourites of a list that has just been brought up to date. */
-const favourites = (count: CountName, work: () => Promise<void>): Step => ({
+/** Fetches the company's favourites of a list that was just brought up to date. */
+const updateFavourites = (count: CountName, work: () => Promise<void>): Step => ({
   runs: ({ kind, counts }) => kind !== 'accepted' || counts[count] !== 0,
   work,
   optional: true,
 })
 
-/** Vehicles and their axles are stored together. */
+/** Downloads all vehicles. `storeAxles` stores their axles in the same transaction. */
 const downloadVehicles = ({ screen: { texts } }: Download, storeAxles: Parameters<typeof UpdateCache_VehicleData>[1]) =>
   UpdateCache_VehicleData(
     {
@@ -120,31 +123,36 @@ export const steps = {
     },
     optional: true,
   },
-  CacheFleetDetails: changed('fleets', 'numberOfNewFleets', 'cache_fleetdata', UpdateCachedFleets),
+  CacheFleetDetails: updateList('fleets', 'numberOfNewFleets', 'cache_fleetdata', UpdateCachedFleets),
   CacheVehicleDetails: {
     runs: ({ kind, counts }) => kind === 'first' && counts.numberOfNewVehicles !== 0,
     text: download => countedText('vehicles', download.counts.numberOfNewVehicles, download),
     work: download => downloadVehicles(download, (axles, tx) => UpdateCache_VehicleAxleData(axles, false, tx)),
   },
   SignInCacheVehicleData: { work: refreshVehicles },
-  sayBrands: says('progress_cachetyrebrands'),
-  CacheTyreBrandData: changed('tyrebrands', 'numberOfNewTyreBrands', 'cache_tyrebranddata', UpdateCache_TyreBrandData),
-  CacheTyrePatternData: changed(
+  sayBrands: showText('progress_cachetyrebrands'),
+  CacheTyreBrandData: updateList(
+    'tyrebrands',
+    'numberOfNewTyreBrands',
+    'cache_tyrebranddata',
+    UpdateCache_TyreBrandData,
+  ),
+  CacheTyrePatternData: updateList(
     'tyrepatterns',
     'numberOfNewTyrePatterns',
     'cache_tyrepatterndata',
     UpdateCache_TyrePatternData,
   ),
-  CacheTyreSizeData: changed('tyresizes', 'numberOfNewTyreSizes', 'cache_tyresizedata', UpdateCache_TyreSizeData),
-  UpdateCache_CommonBrands: favourites('numberOfNewTyreBrands', UpdateCache_CommonBrands),
-  UpdateCache_CommonSizes: favourites('numberOfNewTyreSizes', UpdateCache_CommonSizes),
+  CacheTyreSizeData: updateList('tyresizes', 'numberOfNewTyreSizes', 'cache_tyresizedata', UpdateCache_TyreSizeData),
+  UpdateCache_CommonBrands: updateFavourites('numberOfNewTyreBrands', UpdateCache_CommonBrands),
+  UpdateCache_CommonSizes: updateFavourites('numberOfNewTyreSizes', UpdateCache_CommonSizes),
   CacheOtcLinks: {
     runs: ({ kind, counts }) => kind === 'first' || counts.numberOfNewOtcLinks !== 0,
     text: ({ kind }) => (kind === 'first' ? 'Caching OTC Links...' : null),
     work: async ({ kind }) =>
       DownloadProductLinks(kind === 'first' ? 0 : await UpdateCache_GetLastUpdatedDate('cache_otclinks')),
   },
-  /** An upgrade of the database can have forgotten them. */
+  /** An upgrade of the database can have deleted the links. */
   CacheOtcLinks_Upgrade: {
     async work() {
       if (await UpdateCache_GetLastUpdatedDate('cache_otclinks')) return
@@ -173,7 +181,7 @@ export const steps = {
       kind === 'first' ? policies.PolicyFleetLinksInitialInstall() : policies.Update_PolicyFleetLinks(),
   },
 
-  // Short lists, each whole
+  // Short lists, each fetched whole
   Cache_Locations: { text: ({ screen }) => screen.texts.language_cachelocations, work: StoreLocations },
   Cache_ConnectedCompanyDetails: {
     text: ({ screen }) => screen.texts.language_cachecompanydata,
@@ -201,67 +209,75 @@ export const steps = {
     text: () => 'Caching Follow Up Work Options...',
     work: async () => choices.CacheFollowUpWorkOptions(await pulls.GetKorvelFollowUpWorkOptions()),
   },
-  CacheRejectionReasons: list(
+  CacheRejectionReasons: replaceList(
     'Caching Rejection Reasons...',
     pulls.GetKorvelRejectionReasons,
     choices.UpdateCache_RejectionReasons,
   ),
-  CacheExtensionTypes: list('Caching Extension Types...', pulls.GetExtensionTypes, choices.UpdateCache_ExtensionTypes),
-  CacheAncillaryStock: list(
+  CacheExtensionTypes: replaceList(
+    'Caching Extension Types...',
+    pulls.GetExtensionTypes,
+    choices.UpdateCache_ExtensionTypes,
+  ),
+  CacheAncillaryStock: replaceList(
     'Caching Ancillary Stock...',
     warehouse.GetAncillaryStockItemsFromWms,
     UpdateCache_AncillaryStock,
     usesLiveStock,
   ),
-  CacheCasingStockIds: list(
+  CacheCasingStockIds: replaceList(
     'Caching Casing Stock IDs...',
     warehouse.GetWmsCasingStockIds,
     InsertCasingStockIds,
     usesLiveStock,
   ),
-  CacheWmsCasingDestinations: list(
+  CacheWmsCasingDestinations: replaceList(
     'Caching WMS Casing Destinations...',
     warehouse.GetWmsCasingDestinations,
     InsertWmsCasingDestinations,
     usesLiveStock,
   ),
-  CacheOstivCustomers: list(
+  CacheOstivCustomers: replaceList(
     'Caching Ostiv Customer Details...',
     warehouse.GetOstivCustomerDetails,
     InsertOstivCustomerDetails,
     usesLiveStock,
   ),
-  /** With the job types that they are for. */
+  /** Fetches the questions with the job types that they are for. */
   Cache_RiskAssessmentQuestions: {
     runs: ({ kind, settings }) => kind !== 'accepted' && settings.RiskAssessmentEnabled === true,
     text: () => 'Caching Risk Assessment Questions...',
     work: DownloadRiskAssessmentQuestions,
   },
-  Cache_SiteConditions: optional(
-    list('Caching Site Conditions...', pulls.GetSiteConditions, choices.CacheSiteConditions),
+  Cache_SiteConditions: makeOptional(
+    replaceList('Caching Site Conditions...', pulls.GetSiteConditions, choices.CacheSiteConditions),
   ),
-  Cache_TyreConditions: optional(
-    list('Caching Tyre Conditions...', pulls.GetTyreConditions, choices.CacheTyreConditions),
+  Cache_TyreConditions: makeOptional(
+    replaceList('Caching Tyre Conditions...', pulls.GetTyreConditions, choices.CacheTyreConditions),
   ),
-  Cache_DamageReasons: optional(list('Caching Damage Reasons...', pulls.GetDamageReasons, choices.CacheDamageReasons)),
-  Cache_WorkPriorities: optional(
-    list('Caching Work Priorities...', pulls.GetKorvelWorkPriorities, choices.CacheWorkPriorities),
+  Cache_DamageReasons: makeOptional(
+    replaceList('Caching Damage Reasons...', pulls.GetDamageReasons, choices.CacheDamageReasons),
   ),
-  Cache_RepairTypes: optional(list('Caching Repair Types...', pulls.GetRepairTypes, choices.CacheRepairTypes)),
+  Cache_WorkPriorities: makeOptional(
+    replaceList('Caching Work Priorities...', pulls.GetKorvelWorkPriorities, choices.CacheWorkPriorities),
+  ),
+  Cache_RepairTypes: makeOptional(
+    replaceList('Caching Repair Types...', pulls.GetRepairTypes, choices.CacheRepairTypes),
+  ),
 
-  // Lists that say nothing
+  // Lists that show no text
   CacheJobTypes: { work: CacheJobTypes },
   CacheWorkItemTypes: { work: UpdateCache_WorkItemTypes },
   CacheCasingDestinations: { work: UpdateCache_CasingDestinations },
   CacheTyreRemovalReasons: { work: UpdateCache_TyreRemovalReasons },
 
   Cache_FleetAuditJobs: { runs: ({ kind }) => kind === 'first', work: CacheFleetAuditsOnHold, optional: true },
-  sayChecking: says('progress_checkingfornewdata'),
+  sayChecking: showText('progress_checkingfornewdata'),
 } satisfies Record<string, Step>
 
 export type StepName = keyof typeof steps
 
-/** The first download, and that of the new data. */
+/** The first download takes these steps, and so does that of accepted data. */
 export const downloadOrder: readonly StepName[] = [
   'Cache_DeleteDeactivatedFleets',
   'CacheFleetDetails',
@@ -297,7 +313,7 @@ export const downloadOrder: readonly StepName[] = [
   'Cache_PolicyFleetLinks',
 ]
 
-/** Only the first download goes on with these. */
+/** The first download goes on with these. */
 export const firstDownloadOrder: readonly StepName[] = [
   'CacheJobTypes',
   'CacheWorkItemTypes',
