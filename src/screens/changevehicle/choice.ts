@@ -49,7 +49,7 @@ export async function SelectCompanyVehicle({ id, vrm, fleetnumber, fullfleetname
 
 export interface Entered {
   entry: VehicleEntry
-  /** The id of the vehicle where the fleet has it already. */
+  /** The id of the vehicle if the fleet has it already, otherwise null. */
   known: string | null
 }
 

@@ -17,7 +17,7 @@ import { CheckUnallocatedVehicleStockByJobId, type VanStockItem } from '@/stock/
 import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { AllRequiredDataEntered, firstRefusal, ValidateFittedStock, type Refusal } from './checks'
-import { AddMileagePhotoToJob, SaveAdditionalPhotos_JobMain, saveHeldPhotos, type HeldPhotos } from './photos'
+import { AddMileagePhotoToJob, SaveAdditionalPhotos_JobMain, saveNewPhotos, type NewPhotos } from './photos'
 
 /** The ways to leave the job, each with the screen that opens next. 'audit' stands for the screen of its audit. */
 const exits = {
@@ -46,7 +46,7 @@ export function leaveJob(exit: Exit): ScreenName {
 export interface Visit {
   settings: CompanySettings
   inspection: Inspection | null
-  photos: HeldPhotos
+  photos: NewPhotos
   mileageComment: string
   /** Stock for the job as a whole that is not stored with it yet. */
   pickedStock: readonly VanStockItem[]
@@ -122,7 +122,7 @@ export async function completeJob(
 export async function pauseJob(visit: Visit): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const { settings, inspection, pickedStock, photos, mileageComment } = visit
-  await saveHeldPhotos(currentJob().id, photos, mileageComment)
+  await saveNewPhotos(currentJob().id, photos, mileageComment)
   await transaction(async tx => {
     const jobId = currentJob().id
     await queuePausedCopy(jobId, settings, tx)
@@ -137,7 +137,7 @@ export async function pauseJob(visit: Visit): Promise<Outcome> {
 export async function completeInspection(visit: Visit): Promise<Outcome> {
   if (await isCurrentJobRejected()) return { exit: 'foundRejected' }
   const { settings, photos, mileageComment } = visit
-  await saveHeldPhotos(currentJob().id, photos, mileageComment)
+  await saveNewPhotos(currentJob().id, photos, mileageComment)
   await transaction(tx => queuePausedCopy(currentJob().id, settings, tx))
   await logExit('Paused', currentJob().id)
   const refusal = await AllRequiredDataEntered({ jobId: currentJob().id, settings, hasRegistrationPhoto: false })

@@ -119,7 +119,7 @@ export async function readOpenJob(jobId: string, settings: CompanySettings = {})
     const work = await readWork(jobId, job)
     const isTabletInitiated = job.tabletinitiated === 'true'
     session.set('isTabletInitiated', String(isTabletInitiated))
-    const hasRegistrationPhoto = settings.AdditionalPhotosEnabled && !inspection
+    const takesRegistrationPhoto = settings.AdditionalPhotosEnabled && !inspection
     return {
       ...namesOf(job),
       ...work,
@@ -129,7 +129,7 @@ export async function readOpenJob(jobId: string, settings: CompanySettings = {})
       row: job,
       details: detailsOf(job),
       mileagePhoto: (await GetMileagePhotoDetailsByJob(jobId))?.image ?? null,
-      registrationPhoto: hasRegistrationPhoto ? await readRegistrationPhoto(jobId) : null,
+      registrationPhoto: takesRegistrationPhoto ? await readRegistrationPhoto(jobId) : null,
       policies: (await nullIfFailed(readPolicies(job))) ?? [],
     }
   } catch (error) {

@@ -11,7 +11,7 @@ interface Taken {
  * The photos that were taken on this visit. One that could not be stored at once is stored when the fitter leaves the
  * screen or ends the job.
  */
-export interface HeldPhotos {
+export interface NewPhotos {
   mileage: Taken | null
   registration: Taken | null
 }
@@ -30,14 +30,14 @@ async function storePhoto(
   }, on)
 }
 
-export const AddMileagePhotoToJob = (jobId: string, { mileage }: HeldPhotos, comment: string, on: Queries = database) =>
+export const AddMileagePhotoToJob = (jobId: string, { mileage }: NewPhotos, comment: string, on: Queries = database) =>
   storePhoto(jobId, mileage, { type: 'Mileage', comment, imageSource: mileage?.source }, on)
 
-export const SaveAdditionalPhotos_JobMain = (jobId: string, { registration }: HeldPhotos, on: Queries = database) =>
+export const SaveAdditionalPhotos_JobMain = (jobId: string, { registration }: NewPhotos, on: Queries = database) =>
   storePhoto(jobId, registration, { type: 'VehicleReg', comment: 'Vehicle Image - Reg/Fleet Num' }, on)
 
-export const saveHeldPhotos = (jobId: string, held: HeldPhotos, mileageComment: string) =>
+export const saveNewPhotos = (jobId: string, photos: NewPhotos, mileageComment: string) =>
   transaction(async tx => {
-    await AddMileagePhotoToJob(jobId, held, mileageComment, tx)
-    await SaveAdditionalPhotos_JobMain(jobId, held, tx)
+    await AddMileagePhotoToJob(jobId, photos, mileageComment, tx)
+    await SaveAdditionalPhotos_JobMain(jobId, photos, tx)
   })

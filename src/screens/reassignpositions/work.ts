@@ -108,7 +108,7 @@ type ChosenPosition = Pick<Work, 'id' | 'position'>
 
 type StoredPosition = Pick<WorkItem, 'id' | 'wheelposition' | 'lostposition'>
 
-/** Says who comes first where several work items begin at one wheel. The lowest rank takes its stock and photos. */
+/** Several work items can begin at one wheel. The one with the lowest rank takes the stock and photos of the wheel. */
 function rankOf(chosen: string, from: string, { lostposition }: StoredPosition): number {
   if (chosen === DELETE) return 4
   if (chosen === UNASSIGNED) return 3
@@ -117,7 +117,8 @@ function rankOf(chosen: string, from: string, { lostposition }: StoredPosition):
 }
 
 /**
- * Stock and photos of a wheel go with the first move that begins there, so they are deleted only if all its work is.
+ * The first move that begins at a wheel decides what becomes of its stock and photos. So they go with work that has a
+ * wheel, as long as there is any.
  */
 function orderMoves(chosen: readonly ChosenPosition[], stored: readonly StoredPosition[]) {
   const moves = stored.map(item => {
