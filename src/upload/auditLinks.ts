@@ -24,7 +24,8 @@ export async function ProcessNewInspectionAuditId({ jobid }: QueuedItem): Promis
   if (!auditId) {
     if (await GetPendingJob(parentjobid ?? '')) return keep
     // Where the office has cancelled the audit, it is no longer on the device, and there is nothing to tell.
-    return isSet(parentjobid) && !(await CheckIfJobExists(parentjobid!)) ? remove() : tryAgain
+    const isAuditGone = isSet(parentjobid) && !(await CheckIfJobExists(parentjobid!))
+    return isAuditGone ? remove() : tryAgain
   }
   return (await SetParentJobId(jobid, auditId)) ? taken() : tryAgain
 }

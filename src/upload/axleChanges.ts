@@ -73,7 +73,7 @@ async function ReadAxleConfigFromUploadQueue(changeId: number) {
 type AxleChange = NonNullable<Awaited<ReturnType<typeof ReadAxleConfigFromUploadQueue>>>
 
 /** The server wants each axle as a JSON text. */
-const partsOf = ({ vehicleId, modifiedDate, axles }: AxleChange) => {
+const makeParts = ({ vehicleId, modifiedDate, axles }: AxleChange) => {
   const date = `/Date(${modifiedDate})/`
   return [
     ['vehicleId', vehicleId] as const,
@@ -112,7 +112,7 @@ async function PushAxleConfigUpdate(change: AxleChange) {
     'PushAxleConfigUpdate Called.',
     `| configDetails : ${JSON.stringify(config)}| axles : ${JSON.stringify(axles)}| AWAITING CALLBACK`,
   )
-  await UpdateListOfAxleDetails(partsOf(change))
+  await UpdateListOfAxleDetails(makeParts(change))
   log('PushAxleConfigUpdate Succeeded push to korvel.')
 }
 
@@ -135,15 +135,15 @@ export async function refuseAxleConfig({ itemid, vehicleid, waited }: QueuedItem
   if (waited) return remove(tx => deleteChanges([itemid!], tx))
   return hold(async tx => {
     const entry = { file, location: 'PushAxleConfigUpdate/ErrorHandler', code: 0, details: () => '' }
-    const told = `upload queue for items with vehicle ID ${vehicleid}`
+    const subject = `upload queue for items with vehicle ID ${vehicleid}`
     await run(
       tx
         .updateTable('uploadqueue')
         .set(item => ({ holdinqueue: 'true', waited: item('waited', '+', 1) }))
         .where('vehicleid', '=', vehicleid),
-      { ...entry, description: `Failed to suspend ${told}` },
+      { ...entry, description: `Failed to suspend ${subject}` },
     )
-    await CreateLogEntry({ ...entry, details: '', description: `Supsended ${told}` }, tx)
+    await CreateLogEntry({ ...entry, details: '', description: `Supsended ${subject}` }, tx)
   })
 }
 
@@ -171,12 +171,11 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
       file,
     )
     // Earlier changes that were held go too. Sent later, they would bring the old axles back.
-    const upToThis = (
-      await all(
-        tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId).where('id', '<=', itemid),
-        failed,
-      )
-    ).map(({ id }) => id)
+    const changes = await all(
+      tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId).where('id', '<=', itemid),
+      failed,
+    )
+    const upToThis = changes.map(({ id }) => id)
     await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', upToThis), failed)
     await deleteChanges(upToThis, tx)
   })

@@ -29,8 +29,8 @@ export const AddCancelledJobToUploadQueue = (jobId: string, on: Queries = databa
   }, on)
 
 /** The job's work is deleted with it, so the server must have it first. */
-const hasUnsentWork = async ({ id, jobid }: QueuedItem) =>
-  (await one(
+async function hasUnsentWork({ id, jobid }: QueuedItem) {
+  const earlierPause = await one(
     database
       .selectFrom('uploadqueue')
       .select('id')
@@ -39,13 +39,15 @@ const hasUnsentWork = async ({ id, jobid }: QueuedItem) =>
       .where('id', '<', id)
       .limit(1),
     failure('ProcessCancelJobUpdate', `Failed to find earlier items of job ${jobid}`, 203, file),
-  )) !== null
+  )
+  return earlierPause !== null
+}
 
 /**
  * Puts the job on hold, where the fitter can cancel it again. He could not find an inspection whose audit is gone, so
  * that is deleted.
  */
-async function takeBack(jobId: string, tx: Queries) {
+async function undoCancellation(jobId: string, tx: Queries) {
   if (await hasLostAudit(jobId, tx)) return deleteCancelledJob(jobId, tx)
   await giveWorkBack(jobId, tx)
   whenCommitted(() => void alert(`Failed to cancel job (VantroID: ${jobId}). Please try again later.`))
@@ -57,7 +59,7 @@ const DeleteCancelledJobFromUploadQueue = (id: number | null, tx: Queries) =>
     failure('DeleteCancelledJobFromUploadQueue', 'Failed to remove cancelled job from upload queue', 203, file),
   )
 
-const cancelled = ({ itemid, jobid }: QueuedItem) =>
+const finishCancellation = ({ itemid, jobid }: QueuedItem) =>
   taken(async tx => {
     await forgetInspections(jobid!, tx)
     await deleteCancelledJob(jobid!, tx)
@@ -67,7 +69,7 @@ const cancelled = ({ itemid, jobid }: QueuedItem) =>
 export async function ProcessCancelJobUpdate(item: QueuedItem): Promise<Outcome> {
   if ((await hasUnsentWork(item)) || (await isBehindInspections(item.jobid!, true))) return keep
   await PushCancelJobUpdate(item.jobid)
-  return cancelled(item)
+  return finishCancellation(item)
 }
 
 /**
@@ -83,10 +85,10 @@ async function isClosedOnServer(jobId: string): Promise<boolean> {
   }
 }
 
-export const refuseCancellation = async (item: QueuedItem): Promise<Outcome> =>
-  (await isClosedOnServer(item.jobid!))
-    ? cancelled(item)
-    : remove(async tx => {
-        await takeBack(item.jobid!, tx)
-        await DeleteCancelledJobFromUploadQueue(item.itemid, tx)
-      })
+export async function refuseCancellation(item: QueuedItem): Promise<Outcome> {
+  if (await isClosedOnServer(item.jobid!)) return finishCancellation(item)
+  return remove(async tx => {
+    await undoCancellation(item.jobid!, tx)
+    await DeleteCancelledJobFromUploadQueue(item.itemid, tx)
+  })
+}

@@ -4,8 +4,8 @@
  */
 const updates = new Set<Promise<unknown>>()
 
-export async function duringDatabaseUpdate<T>(work: () => Promise<T>): Promise<T> {
-  const running = work()
+export async function duringDatabaseUpdate<T>(update: () => Promise<T>): Promise<T> {
+  const running = update()
   const settled = running.catch(() => {})
   updates.add(settled)
   try {

@@ -49,7 +49,7 @@ const isFinal = (error: CallFailed) =>
   [400, 404, 410].includes(error.status) && !error.unanswered && !(error instanceof WriteFailed && error.count === null)
 
 /** Takes over the warehouse's count once no movement waits any more. */
-function catchUp(count: number, location: string) {
+function takeOverCount(count: number, location: string) {
   const stored = storedTransactionCount()
   if (stored === null || count <= stored) return
   void logInfo({
@@ -78,7 +78,7 @@ const closePlayed = (movement: StockTransaction, count: number, location: string
           `Transaction count mismatch has been handled. Ostiv count = ${count} current transactions transaction count = ` +
           `${String(movement.transactionCount)}. Transaction already played and removed from queue. | ${JSON.stringify(movement)}`,
       })
-      if (isLast) catchUp(count, countLocation)
+      if (isLast) takeOverCount(count, countLocation)
     })
   })
 
@@ -99,28 +99,28 @@ const closeLostJob = (movement: StockTransaction) =>
  * Finds out what a failure means. If the warehouse's count is higher than the one that was noted with the movement, the
  * warehouse has it already.
  */
-async function judge(movement: StockTransaction, error: WriteFailed, name?: string): Promise<Outcome> {
+async function judgeFailure(movement: StockTransaction, error: WriteFailed, nameInLog?: string): Promise<Outcome> {
   const { status, count, request } = error
   // The count could not be read, so nothing was sent.
   if (count === null) throw error
-  const { blamesCount, hasLostJob, wantsGone, ...own } = movementTypes[movement.transactionType]
-  const location = name ?? own.location ?? `PushLiveStockTransaction - ${movement.transactionType}`
+  const { blamesCount, hasLostJob, wantsGone, ...locations } = movementTypes[movement.transactionType]
+  const location = nameInLog ?? locations.location ?? `PushLiveStockTransaction - ${movement.transactionType}`
   if (await hasLostJob?.(movement.jobId!, status)) return closeLostJob(movement)
   if (wantsGone && isFinal(error) && status !== 400) return close(movement, null)
 
-  const stamped = wholeNumber(movement.transactionCount)
-  if (status === 409 && stamped !== null && count > stamped) {
-    return closePlayed(movement, count, location, name ?? own.location ?? 'PushLiveStockTransaction')
+  const notedCount = wholeNumber(movement.transactionCount)
+  if (status === 409 && notedCount !== null && count > notedCount) {
+    return closePlayed(movement, count, location, nameInLog ?? locations.location ?? 'PushLiveStockTransaction')
   }
-  const isOfCount = status === 409 || blamesCount
-  const counts = isOfCount
-    ? `Transaction Count Mismatch: Ostiv = ${count} Tablet = ${stamped} Transaction = ${JSON.stringify(movement)}`
-    : `Ostiv Transaction Count = ${count} Tablet Transaction Count = ${stamped}`
+  const isAboutCount = status === 409 || blamesCount
+  const countsText = isAboutCount
+    ? `Transaction Count Mismatch: Ostiv = ${count} Tablet = ${notedCount} Transaction = ${JSON.stringify(movement)}`
+    : `Ostiv Transaction Count = ${count} Tablet Transaction Count = ${notedCount}`
   void CreateLogEntry({
     file,
-    location: isOfCount ? location : (name ?? own.errorLocation ?? location),
-    description: isOfCount ? 'Transaction Count Mismatch' : 'Error',
-    details: `${counts} | ${JSON.stringify(request)}`,
+    location: isAboutCount ? location : (nameInLog ?? locations.errorLocation ?? location),
+    description: isAboutCount ? 'Transaction Count Mismatch' : 'Error',
+    details: `${countsText} | ${JSON.stringify(request)}`,
     code: 0,
     isApiCall: true,
   })
@@ -128,28 +128,33 @@ async function judge(movement: StockTransaction, error: WriteFailed, name?: stri
   throw error
 }
 
-/** `name` is the movement's name in the log after the count could not be read. */
-async function PushLiveStockTransaction(movement: StockTransaction, name?: string): Promise<Outcome> {
+/**
+ * `nameInLog` is given for the second attempt, which follows when the count could not be read. The log has the movement
+ * under that name then.
+ */
+async function PushLiveStockTransaction(movement: StockTransaction, nameInLog?: string): Promise<Outcome> {
   const { transactionType, jobId } = movement
   const { send, needsAcceptance, afterFailedCount } = movementTypes[transactionType]
   try {
-    if (needsAcceptance || name) await ensureAcceptance(jobId!, file, `PushLiveStockTransaction - ${transactionType}`)
+    if (needsAcceptance || nameInLog)
+      await ensureAcceptance(jobId!, file, `PushLiveStockTransaction - ${transactionType}`)
     return close(movement, { answer: await sendAgainOnConflict(() => send(movement)) })
   } catch (error) {
     if (error instanceof NothingToSend) {
-      tellGone(error.message)
+      logGone(error.message)
       return close(movement, null)
     }
     // A 409 here says nothing about the movement itself.
     if (error instanceof NotAccepted && isFinal(error.failed)) return closeRefused(movement, error.failed)
     if (error instanceof NotAccepted) throw error.failed
     if (!(error instanceof WriteFailed)) throw error
-    if (error.count === null && afterFailedCount && !name) return PushLiveStockTransaction(movement, afterFailedCount)
-    return judge(movement, error, name)
+    if (error.count === null && afterFailedCount && !nameInLog)
+      return PushLiveStockTransaction(movement, afterFailedCount)
+    return judgeFailure(movement, error, nameInLog)
   }
 }
 
-const tellGone = (description: string) =>
+const logGone = (description: string) =>
   void CreateLogEntry({
     file,
     location: 'ProcessLiveStockTransaction',
@@ -165,16 +170,12 @@ const tellGone = (description: string) =>
 export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promise<Outcome> {
   const movement = await GetUnsentLiveStockTransaction(itemid!)
   if (!movement) {
-    tellGone(`Transaction ID ${itemid} was not found`)
+    logGone(`Transaction ID ${itemid} was not found`)
     return remove()
   }
   const { transactionType, jobId } = movement
-  if (
-    !(transactionType in movementTypes) ||
-    (jobId !== null && !isServerId(jobId)) ||
-    (await isBehindAnother(movement))
-  )
-    return keep
+  const canBeSent = transactionType in movementTypes && (jobId === null || isServerId(jobId))
+  if (!canBeSent || (await isBehindAnother(movement))) return keep
   // The office has cancelled the job while it was open here. What the fitter has put on it since then goes back to the
   // van.
   if (movementFacts[transactionType].needsJob && !(await CheckIfJobExists(jobId!)))

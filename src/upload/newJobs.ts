@@ -45,7 +45,7 @@ export interface MadeJob {
   locationId?: number | null
 }
 
-const withInvoice: readonly number[] = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]
+const typesWithInvoice: readonly number[] = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]
 
 /**
  * Queues a job that the server is to make, and gives its temporary id. With live stock the warehouse is told too. Store
@@ -59,7 +59,7 @@ export const AddNewJobToUploadQueue = (
   transaction(async tx => {
     const temporaryId = newTemporaryJobId()
     const id = job.id ?? temporaryId
-    const row = tx
+    const insert = tx
       .insertInto('pending_newjobs')
       .values({
         id,
@@ -75,11 +75,14 @@ export const AddNewJobToUploadQueue = (
         locationid: job.locationId ?? 'null',
       })
       .returning(sql<number>`rowid`.as('itemId'))
-    const stored = await one(row, failure('AddNewJobToUploadQueue', 'Failed to add new job to upload queue', 201, file))
+    const stored = await one(
+      insert,
+      failure('AddNewJobToUploadQueue', 'Failed to add new job to upload queue', 201, file),
+    )
     device.set('jobIdSuffix', String(nextSuffix() + 1))
     await AddQueueItem({ type: 'PendingNewJob', jobId: id, itemId: stored!.itemId }, tx)
-    const hasVan = usesLiveStock(settings) && storedTransactionCount() !== null
-    if (hasVan && withInvoice.includes(job.jobTypeId))
+    const hasLiveStock = usesLiveStock(settings) && storedTransactionCount() !== null
+    if (hasLiveStock && typesWithInvoice.includes(job.jobTypeId))
       await InsertLiveStockTransaction({ type: 'AcceptInvoice', jobId: id }, tx)
     return id
   }, on)
@@ -96,7 +99,7 @@ type PendingJob = NonNullable<Awaited<ReturnType<typeof GetPendingJob>>>
  * The server has made the job, so everything changes to its id. The device can have the job twice: if an answer was
  * lost, it also came with the server's list.
  */
-const underNewId = (
+const takeNewId = (
   { KorvelUniqueJobId, JobSeedId, isUnlinked }: NewJobReply,
   { id: temporaryId, vehicleid, parentjobid }: PendingJob,
 ) =>
@@ -141,5 +144,5 @@ export async function ProcessPendingNewJob({ jobid }: QueuedItem): Promise<Outco
     },
     job.transactionCount,
   )
-  return reply && isServerId(reply.KorvelUniqueJobId) ? underNewId(reply, job) : tryAgain
+  return reply && isServerId(reply.KorvelUniqueJobId) ? takeNewId(reply, job) : tryAgain
 }

@@ -29,24 +29,24 @@ import { holdNewJob } from './refusedJobs'
 
 const file = 'backgroundupload'
 
-const failed = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, file)
+const notQueued = (description: string, code: number) => failure('AddNewVehicleToUploadQueue', description, code, file)
 
 /**
  * Takes the number after the highest one in use anywhere. If a number were given out again while something still names
  * it, that would belong to the wrong vehicle.
  */
 async function nextTemporaryId(tx: Queries): Promise<string> {
-  const places = vehicleIdColumns.map(
+  const idsInUse = vehicleIdColumns.map(
     ([table, column]) =>
       sql`select ${sql.ref(column)} as id from ${sql.table(table)} where ${sql.ref(column)} >= 'T' and ${sql.ref(column)} < 'U'`,
   )
   const highest = await one(
     raw(
       sql<{ number: number | null }>`select max(cast(substr(id, 2) as integer)) as number
-    from (${sql.join(places, sql` union all `)})`,
+    from (${sql.join(idsInUse, sql` union all `)})`,
       tx,
     ),
-    failed('Failed to get next available temporary vehicle Id', 203),
+    notQueued('Failed to get next available temporary vehicle Id', 203),
   )
   return `T${(highest!.number ?? 0) + 1}`
 }
@@ -66,27 +66,27 @@ export const AddNewVehicleToUploadQueue = (vehicle: NewVehicle, on: Queries = da
         istrailer: flagOf(vehicle.isTrailer),
         holdinqueue: 'false',
       }),
-      failed('Failed to add new vehicle to upload queue', 201),
+      notQueued('Failed to add new vehicle to upload queue', 201),
     )
     return id
   }, on)
 
 /** The vehicle belongs to the fitter's own company, since he can choose only fleets of that. */
-const storeEntry = (vehicleId: string, vehicle: NewVehicle, tx: Queries) =>
+const storeForScreens = (vehicleId: string, vehicle: NewVehicle, tx: Queries) =>
   AddNewVehicleToDatabase({ ...vehicle, vehicleId, companyId: session.get('usercompanyid') }, tx)
 
 /** Stores a new vehicle for the screens and queues it for the server. Gives its temporary id. */
 export const enterVehicle = (vehicle: NewVehicle, on: Queries = database): Promise<string> =>
   transaction(async tx => {
     const id = await AddNewVehicleToUploadQueue(vehicle, tx)
-    await storeEntry(id, vehicle, tx)
+    await storeForScreens(id, vehicle, tx)
     return id
   }, on)
 
 /** A vehicle that the server knew already, or one that it has just made as it was entered. */
 type ServersVehicle = { record: KorvelVehicleRecord } | { made: NewVehicle & { vehicleId: number } }
 
-const vehicleOf = (vehicle: ServersVehicle) => ('record' in vehicle ? vehicle.record : vehicle.made)
+const detailsOf = (vehicle: ServersVehicle) => ('record' in vehicle ? vehicle.record : vehicle.made)
 
 /**
  * Puts the server's vehicle in the place of the entered one, and of every other entry of the same fleet that means the
@@ -113,11 +113,11 @@ export async function replaceEntered(
 const takeServersVehicle = (vehicle: ServersVehicle, temporaryId: string | null) =>
   transaction(async tx => {
     const failed = failure('takeServersVehicle', 'Failed to store a vehicle of the server', 202, file)
-    await replaceEntered(vehicleOf(vehicle), temporaryId, tx)
-    const id = String(vehicleOf(vehicle).vehicleId)
+    await replaceEntered(detailsOf(vehicle), temporaryId, tx)
+    const id = String(detailsOf(vehicle).vehicleId)
     if ('record' in vehicle) return storeVehicleWithAxles(id, vehicle.record, failed, tx)
-    const held = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', id), failed)
-    if (!held) await storeEntry(id, vehicle.made, tx)
+    const stored = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', id), failed)
+    if (!stored) await storeForScreens(id, vehicle.made, tx)
   })
 
 /** After so many refusals nothing waits for a vehicle any more. */
@@ -162,39 +162,36 @@ async function isNeeded(vehicleId: string, tx: Queries): Promise<boolean> {
     .where('vehicleid', '=', vehicleId)
     .union(tx.selectFrom('pending_newjobs').select('id').where('vehicleid', '=', vehicleId))
     .limit(1)
-  return (await one(jobs, failure('isNeeded', `Failed to find jobs of vehicle ${vehicleId}`, 203, file))) !== null
+  const job = await one(jobs, failure('isNeeded', `Failed to find jobs of vehicle ${vehicleId}`, 203, file))
+  return job !== null
 }
 
-const notHeld = failure(
+const batchFailed = failure(
   'BatchUploadNewVehicles/ErrorHandler_FailedToUpload',
   'Batch database transaction failed',
   202,
   file,
 )
 
-const axleChanges = (vehicleId: string, tx: Queries) =>
+const selectAxleChanges = (vehicleId: string, tx: Queries) =>
   tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', vehicleId)
 
 /** Deletes the vehicle with its axles and what waits of them in the queue. */
 async function forgetVehicle(id: string, tx: Queries) {
-  const changes = axleChanges(id, tx)
-  await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', changes), notHeld)
-  await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', changes), notHeld)
-  await run(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', id), notHeld)
-  await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), notHeld)
-  await run(tx.deleteFrom('cache_vehicledata').where('id', '=', id), notHeld)
+  const changes = selectAxleChanges(id, tx)
+  await run(tx.deleteFrom('uploadqueue').where('type', '=', 'axleconfig').where('itemid', 'in', changes), batchFailed)
+  await run(tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', changes), batchFailed)
+  await run(tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', id), batchFailed)
+  await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), batchFailed)
+  await run(tx.deleteFrom('cache_vehicledata').where('id', '=', id), batchFailed)
   await RemoveNewVehicleFromUploadQueue(id, tx)
 }
 
 /** Deletes refused vehicles that no job needs any more. */
 const forgetUnneededVehicles = () =>
   transaction(async tx => {
-    for (const { id } of await all(
-      tx.selectFrom('pending_newvehicles').select('id').where('refusals', '>', 0),
-      notHeld,
-    )) {
-      if (!(await isNeeded(id, tx))) await forgetVehicle(id, tx)
-    }
+    const refused = await all(tx.selectFrom('pending_newvehicles').select('id').where('refusals', '>', 0), batchFailed)
+    for (const { id } of refused) if (!(await isNeeded(id, tx))) await forgetVehicle(id, tx)
   })
 
 /** Holds the vehicle, the jobs that were made for it and its axles until all held items are released. */
@@ -203,7 +200,7 @@ const ErrorHandler_FailedToUpload = (vehicleId: string) =>
     const held = { holdinqueue: 'true' } as const
     const jobs = await all(
       tx.updateTable('pending_newjobs').set(held).where('vehicleid', '=', vehicleId).returning('id'),
-      notHeld,
+      batchFailed,
     )
     const heldJobs: string[] = []
     for (const { id } of jobs) if (await holdNewJob(id, tx)) heldJobs.push(id)
@@ -212,19 +209,19 @@ const ErrorHandler_FailedToUpload = (vehicleId: string) =>
         .updateTable('pending_newvehicles')
         .set({ ...held, refusals: 1 })
         .where('id', '=', vehicleId),
-      notHeld,
+      batchFailed,
     )
     await run(
       tx
         .updateTable('uploadqueue')
         .set(held)
         .where('type', '=', 'axleconfig')
-        .where('itemid', 'in', axleChanges(vehicleId, tx)),
-      notHeld,
+        .where('itemid', 'in', selectAxleChanges(vehicleId, tx)),
+      batchFailed,
     )
     if (!heldJobs.length) return
     const description = `Suspending uploads of data relating to jobs ${heldJobs.join()}`
-    whenCommitted(() => void logInfo({ file, location: notHeld.location, description }))
+    whenCommitted(() => void logInfo({ file, location: batchFailed.location, description }))
   })
 
 /**
@@ -234,11 +231,11 @@ const letJobsGo = (vehicleId: string) =>
   transaction(async tx => {
     await run(
       tx.updateTable('pending_newvehicles').set({ refusals: mostRefusals }).where('id', '=', vehicleId),
-      notHeld,
+      batchFailed,
     )
     await run(
       tx.updateTable('pending_newjobs').set({ holdinqueue: 'false' }).where('vehicleid', '=', vehicleId),
-      notHeld,
+      batchFailed,
     )
   })
 
@@ -246,7 +243,7 @@ const letJobsGo = (vehicleId: string) =>
  * Gives null where the server has no such vehicle, "unreached" where it did not answer, and "refused" where it would
  * not say.
  */
-async function lookUp(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | 'refused' | null> {
+async function lookUpVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | 'refused' | null> {
   try {
     const record = await findOnServer(vehicle, vehicle.fleetId)
     return record?.vehicleId ? { record } : null
@@ -260,16 +257,16 @@ async function lookUp(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached'
  * Looks for the vehicle before it is made: another fitter can have entered it too, and the answer to an earlier attempt
  * can have been lost. If the server refuses the search, the vehicle is made all the same.
  */
-async function findBefore(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | null> {
-  const known = await lookUp(vehicle)
-  return known === 'refused' ? null : known
+async function findExisting(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | null> {
+  const found = await lookUpVehicle(vehicle)
+  return found === 'refused' ? null : found
 }
 
-const tries = 3
+const mostAttempts = 3
 /** After these answers the server may have made the vehicle all the same. */
 const isUncertain = ({ status }: CallFailed) => status < 400 || status === 404 || status === 500
 
-function logFailed({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, code: number) {
+function logFailedAttempt({ vrm, fleetId, fleetNumber, isTrailer, make }: NewVehicle, code: number) {
   const vehicle = `VRM: ${vrm} Fleet ID: ${fleetId} Fleet Number: ${fleetNumber} Is Trailer: ${isTrailer} Make: ${make}`
   void CreateLogEntry({
     file,
@@ -290,11 +287,11 @@ async function makeVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'refus
     } catch (error) {
       if (!(error instanceof CallFailed)) throw error
       if (!isUncertain(error)) return isRefusal(error) ? 'refused' : 'unreached'
-      logFailed(vehicle, error.status)
+      logFailedAttempt(vehicle, error.status)
       // If this gets no answer either, the next upload looks for the vehicle first, since it must not be made twice.
-      const known = await lookUp(vehicle)
-      if (known !== null && known !== 'refused') return known
-      if (known === 'refused' || attempt === tries) return isRefusal(error) ? 'refused' : 'unreached'
+      const found = await lookUpVehicle(vehicle)
+      if (found !== null && found !== 'refused') return found
+      if (found === 'refused' || attempt === mostAttempts) return isRefusal(error) ? 'refused' : 'unreached'
     }
   }
 }
@@ -304,8 +301,8 @@ async function makeVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'refus
  * rejects.
  */
 async function makeVehicleAtOnce(vehicle: NewVehicle): Promise<ServersVehicle | null> {
-  const known = await findBefore(vehicle)
-  if (known !== null) return known === 'unreached' ? null : known
+  const found = await findExisting(vehicle)
+  if (found !== null) return found === 'unreached' ? null : found
   try {
     const vehicleId = await SendNewVehicleDetails(vehicle)
     return vehicleId ? { made: { ...vehicle, vehicleId } } : null
@@ -323,7 +320,23 @@ export async function createVehicle(vehicle: NewVehicle, isServerThere: boolean)
   const made = isServerThere ? await makeVehicleAtOnce(vehicle) : null
   if (!made) return enterVehicle(vehicle)
   await takeServersVehicle(made, null)
-  return String(vehicleOf(made).vehicleId)
+  return String(detailsOf(made).vehicleId)
+}
+
+/** After a final refusal the jobs go on without the vehicle. Otherwise it is held. Gives whether it is. */
+async function settleRefusal(vehicleId: string, isFinal: boolean): Promise<boolean> {
+  void CreateLogEntry({
+    file,
+    location: 'BatchUploadNewVehicles',
+    description: 'Failed to upload pending new vehicle details',
+    code: 202,
+  })
+  if (isFinal) {
+    await nullIfFailed(letJobsGo(vehicleId))
+    return false
+  }
+  const held = await nullIfFailed(ErrorHandler_FailedToUpload(vehicleId).then(() => true))
+  return held === true
 }
 
 /** Has the server make the vehicles that wait, and replaces their temporary ids. */
@@ -342,17 +355,12 @@ export async function UploadPendingNewVehicles(mayGoOn: () => Promise<boolean>) 
     // The one before it can have been the same vehicle.
     if ((await vehicleState(id)) !== 'waits') continue
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
-    const made = (await findBefore(vehicle)) ?? (await makeVehicle(vehicle))
-    if (made === 'unreached') forgetSignOfLife()
-    else if (made === 'refused' || made === 'nameless') {
-      void CreateLogEntry({
-        file,
-        location: 'BatchUploadNewVehicles',
-        description: 'Failed to upload pending new vehicle details',
-        code: 202,
-      })
-      if (made === 'nameless' || refusals) await nullIfFailed(letJobsGo(id))
-      else if (await nullIfFailed(ErrorHandler_FailedToUpload(id).then(() => true))) held.push(id)
+    const made = (await findExisting(vehicle)) ?? (await makeVehicle(vehicle))
+    if (made === 'unreached') {
+      forgetSignOfLife()
+    } else if (made === 'refused' || made === 'nameless') {
+      const isFinal = made === 'nameless' || refusals! > 0
+      if (await settleRefusal(id, isFinal)) held.push(id)
     } else {
       await duringDatabaseUpdate(() => takeServersVehicle(made, id))
       uploadProgress.done++

@@ -21,20 +21,17 @@ const file = 'backgroundupload'
 type Item = QueuedItem & { type: QueueItemType }
 
 /**
- * Reads the items in the order in which they were queued. `ids` limits that to those which the running upload has yet
- * to handle.
+ * Reads the items that are not held, in the order in which they were queued, and after them those of `heldToo`. `ids`
+ * limits both to what the running upload has yet to handle.
  */
-const readItems = (ids: readonly number[] | null, heldToo: readonly number[] = []) =>
-  all(
-    raw<Item>(
-      sql`select id, jobid, vehicleid, itemid, type, waited from uploadqueue
-    where (holdinqueue = 'false' or id in (select value from json_each(${JSON.stringify(heldToo)})))
-      and (${ids === null} or id in (select value from json_each(${JSON.stringify(ids)})))
-    order by id in (select value from json_each(${JSON.stringify(heldToo)})), createddate, id`,
-      database,
-    ),
-    failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file),
-  )
+function readItems(ids: readonly number[] | null, heldToo: readonly number[] = []) {
+  const isIn = (list: readonly number[] | null) => sql`id in (select value from json_each(${JSON.stringify(list)}))`
+  const items = sql<Item>`select id, jobid, vehicleid, itemid, type, waited from uploadqueue
+    where (holdinqueue = 'false' or ${isIn(heldToo)})
+      and (${ids === null} or ${isIn(ids)})
+    order by ${isIn(heldToo)}, createddate, id`
+  return all(raw(items, database), failure('ProcessUploadQueue', 'Failed to read the upload queue', 203, file))
+}
 
 /** Tells whether the server knows the item's job. If it does, whatever still has the temporary id gets the server's. */
 async function isJobKnown(item: Item): Promise<boolean> {
@@ -67,28 +64,27 @@ async function CheckUploadQueueForDiscrepancy({ type, jobid, itemid }: Item): Pr
 }
 
 /** An upload that sends a completed job also tries those that are held. */
-const GetHeldCompleteJobs = async () =>
-  (
-    await all(
-      database
-        .selectFrom('uploadqueue')
-        .select('id')
-        .where('type', '=', 'complete')
-        .where('holdinqueue', '=', 'true')
-        .orderBy('id'),
-      failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file),
-    )
-  ).map(({ id }) => id)
+async function GetHeldCompleteJobs() {
+  const items = await all(
+    database
+      .selectFrom('uploadqueue')
+      .select('id')
+      .where('type', '=', 'complete')
+      .where('holdinqueue', '=', 'true')
+      .orderBy('id'),
+    failure('GetHeldCompleteJobs', 'Failed to get completed jobs on hold from uploadqueue', 203, file),
+  )
+  return items.map(({ id }) => id)
+}
 
 /** How many uploads an item waits for earlier items of its job, and for a server that answers with errors. */
-const runs = { behindOthers: 3, inTrouble: 100 }
+const mostRuns = { behindOthers: 3, inTrouble: 100 }
 
 const statusTypes = (Object.keys(itemTypes) as QueueItemType[]).filter(type => itemTypes[type].setsStatus)
 
-const waitsItsTurn = async ({ id, jobid, type, waited }: Item) =>
-  statusTypes.includes(type) &&
-  waited < runs.behindOthers &&
-  (await one(
+async function mustWaitItsTurn({ id, jobid, type, waited }: Item) {
+  if (!statusTypes.includes(type) || waited >= mostRuns.behindOthers) return false
+  const earlierItem = await one(
     database
       .selectFrom('uploadqueue')
       .select('id')
@@ -97,9 +93,11 @@ const waitsItsTurn = async ({ id, jobid, type, waited }: Item) =>
       .where('id', '<', id)
       .limit(1),
     failure('ProcessQueueItem', `Failed to find earlier items of job ${jobid}`, 203, file),
-  )) !== null
+  )
+  return earlierItem !== null
+}
 
-async function offer(item: Item): Promise<Outcome> {
+async function sendItem(item: Item): Promise<Outcome> {
   const { namesJob, mayLackJob, handle } = itemTypes[item.type]
   const hasJob = namesJob && !(mayLackJob && item.jobid === null)
   // The server can't be told anything about a job that it does not know yet.
@@ -111,10 +109,10 @@ async function offer(item: Item): Promise<Outcome> {
       if (discrepancy === 'noJob') await DeleteJobDetailsFromUploadQueue(item.itemid!, item.jobid!, tx)
     })
   }
-  return (await waitsItsTurn(item)) ? tryAgain : handle(item)
+  return (await mustWaitItsTurn(item)) ? tryAgain : handle(item)
 }
 
-async function settle(outcome: Outcome, item: Item): Promise<Outcome> {
+async function applyOutcome(outcome: Outcome, item: Item): Promise<Outcome> {
   const { removed, taken, counted, follows } = outcome
   if (removed || counted || follows)
     await duringDatabaseUpdate(() =>
@@ -155,7 +153,7 @@ async function giveUp(item: Item, status = 0): Promise<Outcome> {
 }
 
 const endOrTryAgain = async (item: Item) =>
-  item.waited < (itemTypes[item.type].patience ?? runs.inTrouble) ? tryAgain : giveUp(item)
+  item.waited < (itemTypes[item.type].patience ?? mostRuns.inTrouble) ? tryAgain : giveUp(item)
 
 /** While no answer comes, an item stays in the queue for ever. After any other failure its attempts are counted. */
 async function afterFailure(error: unknown, item: Item): Promise<Outcome> {
@@ -168,16 +166,16 @@ async function afterFailure(error: unknown, item: Item): Promise<Outcome> {
     forgetSignOfLife()
     return keep
   }
-  const isNo = isRefusal(error) && !(itemTypes[item.type].outlastsTrouble && isTrouble(error))
-  return isNo ? giveUp(item, error.status) : endOrTryAgain(item)
+  const isRefused = isRefusal(error) && !(itemTypes[item.type].outlastsTrouble && isTrouble(error))
+  return isRefused ? giveUp(item, error.status) : endOrTryAgain(item)
 }
 
 async function ProcessQueueItem(item: Item): Promise<Outcome> {
   try {
-    const outcome = await offer(item)
-    return await settle(outcome === tryAgain ? await endOrTryAgain(item) : outcome, item)
+    const outcome = await sendItem(item)
+    return await applyOutcome(outcome === tryAgain ? await endOrTryAgain(item) : outcome, item)
   } catch (error) {
-    return settle(await afterFailure(error, item), item)
+    return applyOutcome(await afterFailure(error, item), item)
   }
 }
 

@@ -5,12 +5,15 @@ import { jobForm, type PushedJob, type QueuedJob, type Row } from './sentColumns
 type Fields = Record<string, Value | boolean>
 
 /** Makes the fields that the server gets of a copied row. */
-export const fieldsOf = <From extends object>(columns: readonly Row<From>[], from: From): Fields =>
-  Object.fromEntries(
-    columns.flatMap(([column, , name, convert]) =>
-      name && convert ? [[name, convert(column === null ? null : (from as Record<string, Value>)[column]!, from)]] : [],
-    ),
-  )
+export function fieldsOf<From extends object>(columns: readonly Row<From>[], copy: From): Fields {
+  const fields: Fields = {}
+  for (const [column, , name, convert] of columns) {
+    if (!name || !convert) continue
+    const value = column === null ? null : (copy as Record<string, Value>)[column]!
+    fields[name] = convert(value, copy)
+  }
+  return fields
+}
 
 export type WorkItemPushRecord = Fields & { WheelPosition: string }
 export type PhotoPushRecord = Fields & { tabletPhotoId: number }

@@ -31,11 +31,11 @@ async function tyreRemovalReasons({
   othertyreremovalreason,
 }: QueuedWorkItem): Promise<string> {
   if (wholeNumber(tyreremovalreason) !== otherReason) return ''
-  const [several, other] = [additionaltyreremovalreasons, othertyreremovalreason].map(text =>
+  const [additional, other] = [additionaltyreremovalreasons, othertyreremovalreason].map(text =>
     text === 'null' ? '' : (text ?? ''),
   )
-  if (!several) return `\nTyre removal reason: ${other}`
-  const ids = several.split('^').map(wholeNumber)
+  if (!additional) return `\nTyre removal reason: ${other}`
+  const ids = additional.split('^').map(wholeNumber)
   let reasons = ''
   for (const id of ids) if (id !== otherReason) reasons += ` ${await GetRemovalReasonDescription_ForReasonId(id)},`
   if (ids.at(-1) !== otherReason) reasons = reasons.slice(0, -1)

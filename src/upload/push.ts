@@ -33,7 +33,7 @@ const log = (location: 'UploadQueuedJob' | 'PushJob', description: string, detai
   void logInfo({ file, location, description, details })
 
 /** Removes the item with its copy of the job. `follows` does what else the answer means. */
-const settled = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promise<unknown>) =>
+const removeWithCopy = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promise<unknown>) =>
   taken(async tx => {
     await follows(tx)
     await reopenAudits(tx)
@@ -44,20 +44,20 @@ const settled = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promis
  * The job has ended on the server already, by the office or by an earlier upload whose answer was lost. What still
  * waits for it must not open it again.
  */
-function closedOnServer(item: QueuedItem, status: number): Outcome {
+function endAsOnServer(item: QueuedItem, status: number): Outcome {
   const jobId = item.jobid!
-  const told = `Job ID: ${jobId}`
-  log('UploadQueuedJob', `Korvel Job Status = ${status}. Removing UploadQueue Item`, told)
+  const details = `Job ID: ${jobId}`
+  log('UploadQueuedJob', `Korvel Job Status = ${status}. Removing UploadQueue Item`, details)
   if (status === JobStatus.Cancelled) {
-    log('UploadQueuedJob', `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`, told)
-    return settled(item, async tx => {
+    log('UploadQueuedJob', `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`, details)
+    return removeWithCopy(item, async tx => {
       await DropStatusUpdates(jobId, tx)
       await forgetInspections(jobId, tx)
       await deleteCancelledJob(jobId, tx)
     })
   }
-  log('UploadQueuedJob', `Job ${jobId} complete in Korvel. Setting completed status on tablet`, told)
-  return settled(item, async tx => {
+  log('UploadQueuedJob', `Job ${jobId} complete in Korvel. Setting completed status on tablet`, details)
+  return removeWithCopy(item, async tx => {
     await DropStatusUpdates(jobId, tx)
     await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
@@ -88,7 +88,7 @@ interface Push extends QueuedJobDetails {
 function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: unknown): Outcome {
   const jobId = item.jobid!
   log('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
-  return settled(item, async tx => {
+  return removeWithCopy(item, async tx => {
     await UpdateLocalJobDetails_PostSend(
       jobId,
       isComplete ? JobStatus.Sent : JobStatus.Paused,
@@ -110,16 +110,16 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
 function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
   const jobId = item.jobid!
   log('PushJob', `Job ${jobId} has already been completed - removing from queue`)
-  return settled(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx))
+  return removeWithCopy(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx))
 }
 
-/** The fitter has paused, completed or cancelled the job again since. That item is sent by itself, and counts. */
-const hasLaterItem = async (
+/** Tells whether the fitter has paused, completed or cancelled the job again since. Then that item counts. */
+async function hasLaterItem(
   { id, jobid }: QueuedItem,
   tx: Queries,
   types: QueueItemType[] = ['pause', 'complete', 'cancel'],
-) =>
-  (await one(
+) {
+  const laterItem = await one(
     tx
       .selectFrom('uploadqueue')
       .select('id')
@@ -128,7 +128,9 @@ const hasLaterItem = async (
       .where('id', '>', id)
       .limit(1),
     failure('FailedToPushJobHandler', `Failed to find later items of job ${jobid}`, 203, file),
-  )) !== null
+  )
+  return laterItem !== null
+}
 
 async function givenUpText({ itemid, jobid }: QueuedItem, tx: Queries) {
   const copy = await one(
@@ -155,7 +157,7 @@ export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome>
     await DeleteJobDetailsFromUploadQueue(item.itemid!, jobId, tx)
   })
 
-function formOf(push: Push) {
+function makeForm(push: Push) {
   try {
     return JobPushForm(push, push.isComplete)
   } catch (fault) {
@@ -164,18 +166,15 @@ function formOf(push: Push) {
   }
 }
 
-const resends = 3
+const mostResends = 3
 
 async function PushJob(push: Push): Promise<Outcome> {
-  const {
-    item: { jobid },
-    isComplete,
-  } = push
-  const { parts, logged } = formOf(push)
+  const { item, isComplete } = push
+  const { parts, logged } = makeForm(push)
   for (let attempt = 0; ; attempt++) {
     log(
       'PushJob',
-      `Pushing job ${jobid} to Korvel (${isComplete ? 'Complete' : 'Pause'})`,
+      `Pushing job ${item.jobid} to Korvel (${isComplete ? 'Complete' : 'Pause'})`,
       `Form Data Payload = ${logged}`,
     )
     try {
@@ -184,14 +183,14 @@ async function PushJob(push: Push): Promise<Outcome> {
       if (!(error instanceof CallFailed)) throw error
       if (error.status === 409) return JobAlreadyCompleteHandler(push)
       if (error.status === 410) return PostPushJobProcessing(push, null)
-      if (!isRefusal(error) || attempt === resends) throw error
+      if (!isRefusal(error) || attempt === mostResends) throw error
     }
     const description = `Failed to push ${isComplete ? 'completed' : 'paused'} job. Attempt ${attempt}/2`
     void CreateLogEntry({ file, location: 'PushJob', description, code: 500, isError: false })
   }
 }
 
-const closed: readonly number[] = [JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
+const closedStatuses: readonly number[] = [JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
 
 /**
  * Gives the server's id of the vehicle to which the fitter has moved the job. "awaited" means that the vehicle is still
@@ -205,16 +204,35 @@ async function findNewVehicle(jobId: string, { job: { vehicleid }, workItems }: 
   return isComplete ? FixZeroVehicleId(jobId, workItems) : null
 }
 
+/** Sends a job that the fitter has moved to another vehicle. The server has to have that vehicle first. */
+async function pushWithNewVehicle(
+  item: QueuedItem,
+  details: QueuedJobDetails,
+  isComplete: boolean,
+  serversVehicleId: number | undefined,
+): Promise<Outcome> {
+  const jobId = item.jobid!
+  const vehicleId = await findNewVehicle(jobId, details, isComplete)
+  // The job was completed since. The completion carries all of its work, and does not have to wait for the vehicle.
+  if (vehicleId === 'awaited' && (await hasLaterItem(item, database, ['complete']))) return FailedToPushJobHandler(item)
+  if (vehicleId === 'awaited') return keep
+  // Without the new vehicle the work would end up at the old one, from which the fitter has moved the job away.
+  if (!vehicleId) return FailedToPushJobHandler(item)
+  if (serversVehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
+  await settleVehicleChange(jobId, vehicleId)
+  return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleId }, item, isComplete })
+}
+
 /** Sends a job as it was when the fitter paused or completed it, but with the vehicle that it has now. */
 export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Promise<Outcome> {
   const { itemid, jobid } = item
   const jobId = jobid!
   log('UploadQueuedJob', `Beginning upload of job queue item ${itemid} - reading job details from queue`)
-  const known = await nullIfFailed(LoadJobDetails(jobId))
-  const isCancelled = known?.jobStatusId === JobStatus.Cancelled
+  const serversJob = await nullIfFailed(LoadJobDetails(jobId))
+  const isCancelled = serversJob?.jobStatusId === JobStatus.Cancelled
   if ((isComplete || isCancelled) && (await isBehindInspections(jobId, isCancelled))) return keep
-  if (known && closed.includes(known.jobStatusId)) return closedOnServer(item, known.jobStatusId)
-  if (known) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, known)
+  if (serversJob && closedStatuses.includes(serversJob.jobStatusId)) return endAsOnServer(item, serversJob.jobStatusId)
+  if (serversJob) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, serversJob)
 
   const details = await ReadJobDetailsFromQueue(itemid!, isComplete)
   if (!details) {
@@ -222,21 +240,11 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
     return remove()
   }
   log('UploadQueuedJob', `Successfully read details for job ${jobId} from queue`)
-  if (details.job.hasVehicleChanged !== 'false') {
-    const vehicleId = await findNewVehicle(jobId, details, isComplete)
-    // The job was completed since. The completion carries all of its work, and does not have to wait for the vehicle.
-    if (vehicleId === 'awaited' && (await hasLaterItem(item, database, ['complete'])))
-      return FailedToPushJobHandler(item)
-    if (vehicleId === 'awaited') return keep
-    // Without the new vehicle the work would end up at the old one, from which the fitter has moved the job away.
-    if (!vehicleId) return FailedToPushJobHandler(item)
-    if (known?.vehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
-    await settleVehicleChange(jobId, vehicleId)
-    return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleId }, item, isComplete })
-  }
+  if (details.job.hasVehicleChanged !== 'false')
+    return pushWithNewVehicle(item, details, isComplete, serversJob?.vehicleId)
   const { vehicleid: vehicleId } = details.job
   // The server has made the job without its vehicle, and another job of the vehicle has brought the id since.
-  if (known?.vehicleId === 0 && isServerId(vehicleId)) await nullIfFailed(ChangeVehicleOnKorvel(jobId, vehicleId))
+  if (serversJob?.vehicleId === 0 && isServerId(vehicleId)) await nullIfFailed(ChangeVehicleOnKorvel(jobId, vehicleId))
   if (isComplete) await nullIfFailed(FixZeroVehicleId(jobId, details.workItems))
   // This sends the vehicle's id from before the repair, on purpose: the server has given the job its vehicle during the
   // repair, and a 0 changes nothing there.

@@ -27,7 +27,7 @@ interface NewQueueItem {
 }
 
 /** Items are sent by their date. If the device's clock was set back, a new item still has to come after the others. */
-const inTurn = (createdDate: number) =>
+const dateAfterOthers = (createdDate: number) =>
   sql<number>`max(${createdDate}, coalesce((select max(createddate) from uploadqueue), 0))`
 
 /**
@@ -41,7 +41,7 @@ export const AddQueueItem = (
   transaction(async tx => {
     await run(
       tx.insertInto('uploadqueue').values({
-        createddate: inTurn(createdDate),
+        createddate: dateAfterOthers(createdDate),
         type,
         jobid: jobId,
         vehicleid: vehicleId,

@@ -10,16 +10,16 @@ import { forgetSignOfLife } from './reach'
 
 const file = 'backgroundupload'
 
-const GenerateListOfRecievedByTabletJobIds = async () =>
-  (
-    await all(
-      database
-        .selectFrom('pending_recievedbytablet')
-        .select('jobid')
-        .orderBy(sql`rowid`),
-      failure('GenerateListOfRecievedByTabletJobIds', 'Failed to read list of job Ids recieved by device', 203, file),
-    )
-  ).map(({ jobid }) => jobid!)
+async function GenerateListOfRecievedByTabletJobIds() {
+  const jobs = await all(
+    database
+      .selectFrom('pending_recievedbytablet')
+      .select('jobid')
+      .orderBy(sql`rowid`),
+    failure('GenerateListOfRecievedByTabletJobIds', 'Failed to read list of job Ids recieved by device', 203, file),
+  )
+  return jobs.map(({ jobid }) => jobid!)
+}
 
 const RemovePendingRecievedByDeviceStatusUpdates = (jobIds: readonly number[]) =>
   duringDatabaseUpdate(() =>

@@ -13,11 +13,13 @@ import { dropCopies } from './snapshots'
 const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroundupload')
 
 /** Tells whether the fitter has cancelled or completed the job, and that still waits. */
-const isEndQueued = async (type: 'cancel' | 'complete', jobId: string, tx: Queries) =>
-  (await one(
+async function isEndQueued(type: 'cancel' | 'complete', jobId: string, tx: Queries) {
+  const item = await one(
     tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', type).limit(1),
     failed,
-  )) !== null
+  )
+  return item !== null
+}
 
 export async function deleteCancelledJob(jobId: string, tx: Queries) {
   await nullIfFailed(DeleteJobStockDepotsByJobId(jobId, tx))

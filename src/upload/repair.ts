@@ -8,11 +8,11 @@ import { AddJobToUploadQueue, DeleteJobDetailsFromUploadQueue } from './snapshot
 const log = (location: string, description: string, details?: unknown) =>
   void logInfo({ file: 'datacommon', location, description, details })
 
-const unread = (statusId: number): Failure =>
+const notRead = (statusId: number): Failure =>
   failure('GetJobsByStatus', `Unable to get jobs for status ${statusId}`, 201)
 
 export async function GetJobIdsByStatus(statusId: number, on: Queries = database): Promise<string[]> {
-  const jobs = await all(on.selectFrom('jobs').select('id').where('status', '=', statusId), unread(statusId))
+  const jobs = await all(on.selectFrom('jobs').select('id').where('status', '=', statusId), notRead(statusId))
   return jobs.map(({ id }) => String(id))
 }
 
@@ -26,25 +26,20 @@ export const GetQueueJobByJobId = (jobId: string, on: Queries = database) =>
  * Tells whether a completed job has no item in the queue. This is asked again just before the repair: the fitter or an
  * upload can have changed the job since.
  */
-async function isMissing(jobId: string, on: Queries): Promise<boolean> {
+async function isUnqueued(jobId: string, on: Queries): Promise<boolean> {
+  const items = on
+    .selectFrom('uploadqueue')
+    .select('id')
+    .where('jobid', '=', jobId)
+    .where('type', 'in', ['complete', 'pause'])
   const unqueued = await one(
     on
       .selectFrom('jobs')
       .select('id')
       .where('id', '=', jobId)
       .where('status', '=', JobStatus.Completed)
-      .where(job =>
-        job.not(
-          job.exists(
-            job
-              .selectFrom('uploadqueue')
-              .select('id')
-              .where('jobid', '=', jobId)
-              .where('type', 'in', ['complete', 'pause']),
-          ),
-        ),
-      ),
-    unread(JobStatus.Completed),
+      .where(job => job.not(job.exists(items))),
+    notRead(JobStatus.Completed),
   )
   return unqueued !== null
 }
@@ -54,11 +49,11 @@ async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
     // If one job can't be queued, the others and the upload go on.
     await nullIfFailed(
       transaction(async tx => {
-        if (!(await isMissing(jobId, tx))) return
-        const left = await GetQueueJobByJobId(jobId, tx)
-        if (left) {
+        if (!(await isUnqueued(jobId, tx))) return
+        const oldCopy = await GetQueueJobByJobId(jobId, tx)
+        if (oldCopy) {
           log('ProcessMissingUploadQueueJobs', 'queue_job record found. Uploadqueue item missing')
-          await DeleteJobDetailsFromUploadQueue(left.id, jobId, tx)
+          await DeleteJobDetailsFromUploadQueue(oldCopy.id, jobId, tx)
         }
         await AddJobToUploadQueue(jobId, true, tx)
       }),
@@ -69,7 +64,7 @@ async function ProcessMissingUploadQueueJobs(jobIds: readonly string[]) {
 /** Queues completed jobs again that have lost their item in the queue. */
 export async function MissingUploadQueueJobHandler(jobIds: readonly string[]) {
   const missing: string[] = []
-  for (const jobId of jobIds) if (await isMissing(jobId, database)) missing.push(jobId)
+  for (const jobId of jobIds) if (await isUnqueued(jobId, database)) missing.push(jobId)
   if (!missing.length) return
   log(
     'MissingUploadQueueJobHandler',

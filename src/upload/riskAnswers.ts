@@ -4,7 +4,7 @@ import { DeleteRiskAssessmentAnswersByJobId, GetAnswersByJobId } from '@/referen
 import { SendRiskAssessmentAnswers, type RiskAssessmentAnswer } from '@/server/questionnaires'
 import { taken, type Outcome, type QueuedItem } from './outcome'
 
-const choice = (stored: string | null) => (isSet(stored) ? stored === 'true' : null)
+const readChoice = (stored: string | null) => (isSet(stored) ? stored === 'true' : null)
 
 export async function ProcessRiskAssessmentAnswers({ jobid }: QueuedItem): Promise<Outcome> {
   const jobId = jobid!
@@ -14,9 +14,9 @@ export async function ProcessRiskAssessmentAnswers({ jobid }: QueuedItem): Promi
     QuestionType: answer.questionType!,
     QuestionIsParent: answer.questionIsParent === 'true',
     JobId: jobId,
-    IsYesSelected: choice(answer.isYesSelected),
+    IsYesSelected: readChoice(answer.isYesSelected),
     RiskReductionAction: answer.riskReductionAction || null,
-    IsRiskReduced: choice(answer.isRiskReduced),
+    IsRiskReduced: readChoice(answer.isRiskReduced),
     UserId: wholeNumber(device.get('userid')),
     CompanyId: wholeNumber(session.get('usercompanyid')),
   }))

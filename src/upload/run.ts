@@ -39,9 +39,9 @@ export const logUploadFault = (error: unknown) =>
   })
 
 /** If a step fails, the next one runs all the same. */
-async function step(work: Promise<unknown>) {
+async function runStep(step: Promise<unknown>) {
   try {
-    await work
+    await step
   } catch (error) {
     if (error instanceof SignedOut) throw error
     logUploadFault(error)
@@ -60,8 +60,8 @@ async function sendAll(mayGoOn: () => Promise<boolean>): Promise<boolean> {
   uploadProgress.shows = true
   await nullIfFailed(AlertKorvel_QueueUploadStart())
   await RemoteReleaseHeldItemsCheck()
-  await step(UploadRecievedByTabletStatusUpdates())
-  await step(UploadPendingNewVehicles(mayGoOn))
+  await runStep(UploadRecievedByTabletStatusUpdates())
+  await runStep(UploadPendingNewVehicles(mayGoOn))
   await ProcessUploadQueue(mayGoOn)
   // In one transaction, so that nothing the fitter queues can come between the count and the note.
   const isSynced = await transaction(async tx => recordSynced(await isAllSynced(tx), tx))

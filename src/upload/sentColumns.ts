@@ -18,13 +18,16 @@ export type Row<From = never> = readonly [
   conversion?: Conversion<From>,
 ]
 
-type Forgotten<Table extends TableName, Rows extends readonly Row[]> = Exclude<keyof Schema[Table], Rows[number][0]>
+type ColumnsWithoutRow<Table extends TableName, Rows extends readonly Row[]> = Exclude<
+  keyof Schema[Table],
+  Rows[number][0]
+>
 
 /** Gives the rows unchanged. Its type makes the compiler name the columns that have no row. */
-const allOf =
+const withAllColumns =
   <Table extends TableName>() =>
   <const Rows extends readonly Row[]>(
-    rows: [Forgotten<Table, Rows>] extends [never] ? Rows : { hasNoRowFor: Forgotten<Table, Rows> },
+    rows: [ColumnsWithoutRow<Table, Rows>] extends [never] ? Rows : { hasNoRowFor: ColumnsWithoutRow<Table, Rows> },
   ) =>
     rows as Rows
 
@@ -163,7 +166,7 @@ const unsentJobColumns = [
   ['vehicleTypeId', notCopied],
 ] as const
 
-export const jobColumns = allOf<'queue_jobs'>()([
+export const jobColumns = withAllColumns<'queue_jobs'>()([
   ...workColumns,
   ...signatureColumns,
   ...orderColumns,
@@ -173,7 +176,7 @@ export const jobColumns = allOf<'queue_jobs'>()([
 /** The parts of the request in their order. */
 export const jobForm = { work: workColumns, signatures: signatureColumns, order: orderColumns }
 
-export const workItemColumns = allOf<'queue_workitems'>()([
+export const workItemColumns = withAllColumns<'queue_workitems'>()([
   ['apiid', number(-1), 'WorkItemId', orZero],
   ['apiparentworkitemid', number(-1), 'ParentWorkItemId', toWholeOrZero],
   ['workitemid', from('id'), 'Tablet_WorkItemId', asCopied],
@@ -249,7 +252,7 @@ export const workItemColumns = allOf<'queue_workitems'>()([
   ['WmsFitCop', notCopied],
 ])
 
-export const photoColumns = allOf<'queue_photos'>()([
+export const photoColumns = withAllColumns<'queue_photos'>()([
   ['id', notCopied, 'id', asCopied],
   ['image', text('null'), 'image', asCopied],
   ['type', text(''), 'type', asCopied],

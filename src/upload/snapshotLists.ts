@@ -8,23 +8,31 @@ interface List {
   rows: RawBuilder<unknown>
 }
 
-function list(columns: readonly Row[], given: Record<string, unknown>, source: RawBuilder<unknown>): List {
+function makeList(columns: readonly Row[], fixedValues: Record<string, unknown>, source: RawBuilder<unknown>): List {
   const values: Record<string, unknown> = { addedtoqueuedate: Date.now() }
   for (const [column, copying] of columns) if (column && copying) values[column] = copying(sql.ref(column))
-  Object.assign(values, given)
+  Object.assign(values, fixedValues)
   return { columns: Object.keys(values), rows: sql`select ${sql.join(Object.values(values))} from ${source}` }
 }
 
 /** Only a paused job tells the version of the app. */
-export const jobList = (jobId: string, isComplete: boolean) =>
-  list(jobColumns, isComplete ? { VersionNumOnPause: null } : {}, sql`jobs where id = ${jobId}`)
+export const makeJobList = (jobId: string, isComplete: boolean) =>
+  makeList(jobColumns, isComplete ? { VersionNumOnPause: null } : {}, sql`jobs where id = ${jobId}`)
 
 export const ProduceWorkItemList = (jobId: string, jobQueueId: number) =>
-  list(workItemColumns, { jobqueueid: jobQueueId }, sql`workitems where jobid = ${jobId} order by wheelposition, id`)
+  makeList(
+    workItemColumns,
+    { jobqueueid: jobQueueId },
+    sql`workitems where jobid = ${jobId} order by wheelposition, id`,
+  )
 
 /** Only photos that the server does not have yet. */
 export const ProducePhotoList = (jobId: string, jobQueueId: number) =>
-  list(photoColumns, { jobqueueid: jobQueueId }, sql`photos where jobid = ${jobId} and synced = 'false' order by id`)
+  makeList(
+    photoColumns,
+    { jobqueueid: jobQueueId },
+    sql`photos where jobid = ${jobId} and synced = 'false' order by id`,
+  )
 
 /** Copies the rows inside the database, and gives the ids of the copies. */
 export const copyInto = (table: TableName, { columns, rows }: List) =>

@@ -3,7 +3,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { failure, logInfo, logFailure, timedFault, type Failure } from '@/database/log'
 import { all, one, raw, run } from '@/database/query'
 import { AddQueueItem } from './queue'
-import { copyInto, jobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
+import { copyInto, makeJobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
 
 const file = 'backgroundupload'
 
@@ -24,11 +24,11 @@ const CreatePhotosSnapshot = (jobQueueId: number, jobId: string, tx: Queries) =>
 let setting_SendPhotosOnPause = true
 
 /** The upload timer of each screen sets this. Screens without a timer send the photos with a pause. */
-export const sendPhotosOnPause = (wanted: boolean) => void (setting_SendPhotosOnPause = wanted)
+export const sendPhotosOnPause = (isWanted: boolean) => void (setting_SendPhotosOnPause = isWanted)
 
 async function CreateJobSnapshot(jobId: string, isComplete: boolean, tx: Queries): Promise<number> {
   const snapshot = await one(
-    raw(copyInto('queue_jobs', jobList(jobId, isComplete)), tx),
+    raw(copyInto('queue_jobs', makeJobList(jobId, isComplete)), tx),
     failure('CreateJobSnapshot', 'Failed to create job snapshot', 202, file),
   )
   if (!snapshot) {
@@ -56,7 +56,7 @@ export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on
   }, on)
 }
 
-const parts = [
+const copyTables = [
   ['queue_photos', 'jobqueueid', 'DeletePhotosFromUploadQueue', 'Failed to delete photos snapshot from upload queue'],
   [
     'queue_workitems',
@@ -71,7 +71,7 @@ const parts = [
 export async function DeleteJobDetailsFromUploadQueue(jobQueueId: number, jobId: string, on: Queries = database) {
   log('DeleteJobDetailsFromUploadQueue', `Deleting job details from queue_jobs for job ID ${jobId}`)
   await transaction(async tx => {
-    for (const [table, key, location, description] of parts) {
+    for (const [table, key, location, description] of copyTables) {
       await run(
         raw(sql`delete from ${sql.table(table)} where ${sql.ref(key)} = ${jobQueueId}`, tx),
         failure(location, description, 204, file),
@@ -86,13 +86,13 @@ export async function dropCopies(
   type: 'pause' | 'complete',
   failed: Failure,
   tx: Queries,
-  before = Infinity,
+  beforeItemId = Infinity,
 ) {
   const dropped = tx
     .deleteFrom('uploadqueue')
     .where('jobid', '=', jobId)
     .where('type', '=', type)
-    .where('id', '<', before)
+    .where('id', '<', beforeItemId)
     .returning('itemid')
   for (const { itemid } of await all(dropped, failed)) await DeleteJobDetailsFromUploadQueue(itemid!, jobId, tx)
 }

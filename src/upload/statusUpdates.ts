@@ -28,7 +28,7 @@ export const AddQueuedStatusUpdate = (
 ) =>
   transaction(async tx => {
     const createddate = Date.now()
-    const row = tx
+    const insert = tx
       .insertInto('queue_statusupdates')
       .values({
         addedtoqueuedate: createddate,
@@ -43,7 +43,7 @@ export const AddQueuedStatusUpdate = (
       })
       .returning('id')
     const stored = await one(
-      row,
+      insert,
       failure('AddQueuedStatusUpdate', 'Failed to add status update to upload queue', 201, file),
     )
     await AddQueueItem({ type: 'status', createdDate: createddate, jobId, itemId: stored!.id }, tx)
@@ -139,14 +139,14 @@ export async function refuseFitterStatusUpdate({ itemid, jobid }: QueuedItem, st
  * Deletes statuses that still wait: all, or only those queued before a certain item. The server has newer ones, or has
  * closed the job, and these would bring an old status back.
  */
-export async function DropStatusUpdates(jobid: string | null, tx: Queries, before = Infinity) {
+export async function DropStatusUpdates(jobid: string | null, tx: Queries, beforeItemId = Infinity) {
   const location = 'DropStatusUpdates'
   const dropped = await all(
     tx
       .deleteFrom('uploadqueue')
       .where('jobid', '=', jobid)
       .where('type', 'in', ['status', 'fitterStatus'])
-      .where('id', '<', before)
+      .where('id', '<', beforeItemId)
       .returning(['type', 'itemid']),
     failure(location, `Failed to remove earlier statuses of job ${jobid}`, 204, file),
   )

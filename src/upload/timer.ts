@@ -18,12 +18,12 @@ const quietScreens: readonly string[] = [...jobScreens, 'fleetauditsignatures']
 export const CheckIfAutoUploadAllowed = async (screen: string): Promise<boolean> =>
   !quietScreens.includes(screen) || (await GetTabletSetting('allowuploadwhilejobinprogress')) === 'true'
 
-/** Says whether uploads may run under the open screen. Null while that is not known yet. */
-let allowed: boolean | null = false
+/** Tells whether uploads may run under the open screen. Null while that is not known yet. */
+let mayUpload: boolean | null = false
 /** The timer of the open screen, if it has one. */
-let current: Every | null = null
+let currentTimer: Every | null = null
 let countdown = NEWUPLOAD_SIGNALTIMER
-let paused = false
+let isPaused = false
 let afterRun = async () => {}
 
 /**
@@ -31,22 +31,24 @@ let afterRun = async () => {}
  * on under the new screen.
  */
 export function screenOpens() {
-  allowed = null
-  current = null
+  mayUpload = null
+  currentTimer = null
   afterRun = async () => {}
   sendPhotosOnPause(true)
 }
+
+/** Call it when the screen has opened. If it has started no timer, no upload runs under it. */
 export function screenIsOpen() {
-  if (!current) allowed = false
+  if (!currentTimer) mayUpload = false
 }
 
 async function mayGoOn(): Promise<boolean> {
-  while (allowed === null) await new Promise(again => setTimeout(again, 50))
-  return allowed
+  while (mayUpload === null) await new Promise(again => setTimeout(again, 50))
+  return mayUpload
 }
 
-export const PauseUploadTimer = () => void (paused = true)
-export const ResumeUploadTimer = () => void (paused = false)
+export const PauseUploadTimer = () => void (isPaused = true)
+export const ResumeUploadTimer = () => void (isPaused = false)
 
 function forgetTorqueWrenchNumber() {
   const entered = device.get('setting_torquewrenchnumber_timestamp')
@@ -57,7 +59,7 @@ function forgetTorqueWrenchNumber() {
 
 async function tick() {
   forgetTorqueWrenchNumber()
-  if (uploadInProgress() || paused) return
+  if (uploadInProgress() || isPaused) return
   countdown -= UPLOAD_TIMERTICK
   if (countdown > 0) return
   countdown = NEWUPLOAD_SIGNALTIMER
@@ -68,16 +70,16 @@ async function tick() {
 }
 
 /** Ignores screens that were left in the meantime. */
-function allow(every: Every, mayRun: boolean) {
-  if (current === every) allowed = mayRun
+function setMayUpload(every: Every, mayRun: boolean) {
+  if (currentTimer === every) mayUpload = mayRun
 }
 
 async function startTimer(every: Every, screen: string) {
   const mayRun = await CheckIfAutoUploadAllowed(screen)
-  allow(every, mayRun)
+  setMayUpload(every, mayRun)
   if (!mayRun) return
-  const withPhotos = (await GetTabletSetting('sendphotosonpause')) === 'true'
-  if (current === every) sendPhotosOnPause(withPhotos)
+  const sendsPhotos = (await GetTabletSetting('sendphotosonpause')) === 'true'
+  if (currentTimer === every) sendPhotosOnPause(sendsPhotos)
   await nullIfFailed(SignalKorvel())
   every(UPLOAD_TIMERTICK, tick)
 }
@@ -87,11 +89,11 @@ async function startTimer(every: Every, screen: string) {
  * start goes on in the background.
  */
 export async function StartBackgroundUploadTimer(every: Every, screen: string, after = async () => {}) {
-  current = every
-  paused = false
+  currentTimer = every
+  isPaused = false
   countdown = NEWUPLOAD_SIGNALTIMER
   afterRun = after
-  const wanted = (await GetTabletSetting('backgroundupload').catch(() => null)) === 'true'
-  if (!wanted) return allow(every, false)
-  void startTimer(every, screen).catch(() => allow(every, false))
+  const isWanted = (await GetTabletSetting('backgroundupload').catch(() => null)) === 'true'
+  if (!isWanted) return setMayUpload(every, false)
+  void startTimer(every, screen).catch(() => setMayUpload(every, false))
 }

@@ -24,7 +24,7 @@ const log = (location: string, description: string, details = '') =>
 const logWhenCommitted = (...entry: Parameters<typeof log>) => whenCommitted(() => log(...entry))
 
 const failed = (location: string, description: string) => failure(location, description, 204, file)
-const unqueued = (description: string) => failed('DeleteZeroVehicleFromQueue', description)
+const notDeleted = (description: string) => failed('DeleteZeroVehicleFromQueue', description)
 
 /** Stores the vehicle. If the device has it already, its row and its axles stay. */
 async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicleRecord, tx: Queries) {
@@ -44,7 +44,7 @@ async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicl
         istrailer: flagOf(vehicle.isTrailer),
         locationid: vehicle.locationId,
       })
-      .onConflict(held => held.column('id').doNothing())
+      .onConflict(conflict => conflict.column('id').doNothing())
       .returning('id'),
     failed('InsertFixedVehicle', `Else statement 2. Failed to insert vehicle ${id}`),
   )
@@ -66,7 +66,7 @@ async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicl
 async function DeleteZeroVehicleAxles(tx: Queries) {
   const configs = await all(
     tx.selectFrom('queue_axleconfigs').selectAll().where('vehicleid', '=', '0'),
-    unqueued('Failed to find queue_axleconfigs records for vehicle id of 0'),
+    notDeleted('Failed to find queue_axleconfigs records for vehicle id of 0'),
   )
   if (!configs.length) return
   await run(
@@ -75,11 +75,11 @@ async function DeleteZeroVehicleAxles(tx: Queries) {
       'in',
       configs.map(({ id }) => id),
     ),
-    unqueued(`Failed to delete queue_axles records ${JSON.stringify(configs)}`),
+    notDeleted(`Failed to delete queue_axles records ${JSON.stringify(configs)}`),
   )
   await run(
     tx.deleteFrom('queue_axleconfigs').where('vehicleid', '=', '0'),
-    unqueued('Failed to delete queue_axleconfigs records for vehicle id of 0'),
+    notDeleted('Failed to delete queue_axleconfigs records for vehicle id of 0'),
   )
   const items = tx.deleteFrom('uploadqueue').where('vehicleid', '=', '0').where('type', '=', 'axleconfig')
   logWhenCommitted(
@@ -87,7 +87,7 @@ async function DeleteZeroVehicleAxles(tx: Queries) {
     'Deleting queued axle config for vehicle with ID of 0',
     items.compile().sql,
   )
-  await run(items, unqueued('Failed to delete uploadqueue records for vehicle id of 0 and type of axleconfig'))
+  await run(items, notDeleted('Failed to delete uploadqueue records for vehicle id of 0 and type of axleconfig'))
 }
 
 async function FixQueue(jobId: string, vehicle: KorvelVehicleRecord, tx: Queries) {
@@ -119,7 +119,7 @@ async function isVehicleOfJob({ vehicleid, vehiclevrm }: TabletJob, found: Korve
   return isSameVehicle({ vrm: entered?.vrm ?? vehiclevrm, fleetNumber: entered?.fleetnumber ?? null }, found)
 }
 
-const withoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, JobType.FleetAudit]
+const typesWithoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, JobType.FleetAudit]
 
 /**
  * Has the server find or make the vehicle of a completed job that has none there, and gives its id. Null where the
@@ -131,7 +131,7 @@ export async function FixZeroVehicleId(
 ): Promise<string | null> {
   const location = 'FixZeroVehicleId'
   const job = await GetTabletJobById(jobId)
-  if (!job || withoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return null
+  if (!job || typesWithoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return null
   log(location, '0 Vehicle ID detected', 'Attempting to fix')
   const vrm = job.vehiclevrm ?? ''
   const positions = workItems.map(({ WheelPosition }) => WheelPosition).join(',')
@@ -142,7 +142,8 @@ export async function FixZeroVehicleId(
   const found = answer instanceof CallFailed ? null : answer
   // The fitter has moved the job to another vehicle. The server may only give that one: the work must not end up at a
   // third.
-  const vehicle = job.hasVehicleChanged === 'true' && found && !(await isVehicleOfJob(job, found)) ? null : found
+  const isThirdVehicle = job.hasVehicleChanged === 'true' && !!found && !(await isVehicleOfJob(job, found))
+  const vehicle = isThirdVehicle ? null : found
   log(
     location,
     'Korvel Vehicle Check complete',
