@@ -8,12 +8,13 @@ import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { forgetAddedVehicles } from './addedVehicles'
 import { CheckForChildJobs, isInspected, isSent, type AuditChildJob } from './inspections'
 
-interface Way {
+/** How the fitter leaves an audit, and how the log tells of it for each inspection and for the audit itself. */
+interface Ending {
   close: (jobId: string, tx: Queries) => Promise<unknown>
   done: string
   file: string
-  /** The location and the first word of the log entries for an inspection and for the audit. */
-  told: [inspection: [string, string], audit: [string, string]]
+  inspectionEntry: { location: string; details: string }
+  auditEntry: { location: string; details: string }
 }
 
 /** Audits have no stock, so the warehouse is not told: hence the empty settings. */
@@ -29,47 +30,39 @@ export async function cancelAuditJob(jobId: string, tx: Queries) {
   await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
 }
 
-const pause: Way = {
+const pause: Ending = {
   close: (jobId, tx) => finish(jobId, false, tx),
   done: 'Paused',
   file: 'fleetauditmain',
-  told: [
-    ['modal_areyousure_savprogress confirm', 'Fleet Inspection'],
-    ['modal_areyousure_pause confirm', 'Fleet Inspection'],
-  ],
+  inspectionEntry: { location: 'modal_areyousure_savprogress confirm', details: 'Fleet Inspection' },
+  auditEntry: { location: 'modal_areyousure_pause confirm', details: 'Fleet Inspection' },
 }
-const complete: Way = {
+const complete: Ending = {
   close: (jobId, tx) => finish(jobId, true, tx),
   done: 'Completed',
   file: 'fleetauditmain',
-  told: [
-    ['modal_areyousure_complete confirm', 'Fleet Audit'],
-    ['modal_areyousure_complete confirm', 'Fleet Audit'],
-  ],
+  inspectionEntry: { location: 'modal_areyousure_complete confirm', details: 'Fleet Audit' },
+  auditEntry: { location: 'modal_areyousure_complete confirm', details: 'Fleet Audit' },
 }
-const cancel: Way = {
+const cancel: Ending = {
   close: cancelAuditJob,
   done: 'Cancelled',
   file: 'fleetaudithome',
-  told: [
-    ['modal_areyousure_cancel confirm', 'Audit Child'],
-    ['modal_areyousure_cancel confirm', 'Fleet Inspection'],
-  ],
+  inspectionEntry: { location: 'modal_areyousure_cancel confirm', details: 'Audit Child' },
+  auditEntry: { location: 'modal_areyousure_cancel confirm', details: 'Fleet Inspection' },
 }
 
 /** Queues the inspections before their audit, since the server needs them first. */
 async function closeAll(
   inspections: readonly AuditChildJob[],
   audit: AuditChildJob | null,
-  { close, done, file, told }: Way,
+  { close, done, file, inspectionEntry, auditEntry }: Ending,
   tx: Queries,
 ) {
   for (const job of audit ? [...inspections, audit] : inspections) {
     await close(job.id, tx)
-    const [location, details] = told[job === audit ? 1 : 0]
-    whenCommitted(
-      () => void logInfo({ file, location, description: `${done} job ${job.id} (awaiting upload)`, details }),
-    )
+    const entry = job === audit ? auditEntry : inspectionEntry
+    whenCommitted(() => void logInfo({ file, ...entry, description: `${done} job ${job.id} (awaiting upload)` }))
   }
 }
 
@@ -80,12 +73,8 @@ export const pauseAudit = (auditId: string, on: Queries = database): Promise<Gon
   transaction(async tx => {
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
     if (!audit) return 'gone'
-    await closeAll(
-      inspections.filter(inspection => !isSent(inspection)),
-      audit,
-      pause,
-      tx,
-    )
+    const unsent = inspections.filter(inspection => !isSent(inspection))
+    await closeAll(unsent, audit, pause, tx)
     return null
   }, on)
 
@@ -99,12 +88,8 @@ export const completeAudit = (auditId: string, on: Queries = database): Promise<
     if (!audit.signaturestimestamp || !isSet(audit.fittersignatureimage)) return 'notSigned'
     if (!inspections.every(isInspected)) return 'notAllInspected'
     if (!inspections.length) return 'noneInspected'
-    await closeAll(
-      inspections.filter(inspection => !isSent(inspection)),
-      audit,
-      complete,
-      tx,
-    )
+    const unsent = inspections.filter(inspection => !isSent(inspection))
+    await closeAll(unsent, audit, complete, tx)
     whenCommitted(() => forgetAddedVehicles(audit.id))
     return null
   }, on)

@@ -35,12 +35,12 @@ async function CheckInspectionParentIds(auditId: string, tx: Queries) {
     notLinked,
   )
   if (!linked.length) return
-  const waiting = await all(
+  const queued = await all(
     tx.selectFrom('uploadqueue').select('jobid').where('type', '=', 'SetInspectionAuditId'),
     notLinked,
   )
   for (const { id, vehicleid } of linked) {
-    if (waiting.some(({ jobid }) => jobid === id)) continue
+    if (queued.some(({ jobid }) => jobid === id)) continue
     await AddQueueItem({ type: 'SetInspectionAuditId', jobId: id, vehicleId: String(vehicleid), itemId: null }, tx)
   }
 }

@@ -16,11 +16,11 @@ export async function CheckForAcceptedAudits(
   on: Queries = database,
 ): Promise<Audits> {
   const ids = audits.map(({ jobId }) => String(jobId))
-  const held = await all(
+  const stored = await all(
     on.selectFrom('jobs').select('id').where('id', 'in', ids),
     failure('CheckForAcceptedAudits', `Failed to Check For Accepted Audits for job ID: ${ids.join(', ')}`, 203),
   )
-  const accepted = new Set(held.map(({ id }) => id))
+  const accepted = new Set(stored.map(({ id }) => id))
   return withParents(audits.filter(({ jobId }) => !accepted.has(String(jobId))))
 }
 
@@ -43,14 +43,15 @@ export const SetMultipleAuditsToPaused = (
   transaction(async tx => {
     const entry = { file: 'datacommon', location: 'SetMultipleAuditsToPaused', code: 202 }
     for (const { id, status } of audits) {
-      const pause = tx
+      const update = tx
         .updateTable('jobs')
         .set({ paused: 'true', status: JobStatus.Paused })
         .where('id', '=', id)
         .where('status', 'is', status)
         .returning('id')
-      if (!(await one(pause, { ...entry, description: `Failed to set job status to paused for jobid ${id}` }))) continue
-      const { sql, parameters } = pause.compile()
+      const paused = await one(update, { ...entry, description: `Failed to set job status to paused for jobid ${id}` })
+      if (!paused) continue
+      const { sql, parameters } = update.compile()
       await CreateLogEntry(
         {
           ...entry,
@@ -69,28 +70,33 @@ export const SetMultipleAuditsToPaused = (
 export async function UpdateChildJobType({ jobId }: { jobId: string | number }, on: Queries = database) {
   const work = await GetWorkitemsByJobId(String(jobId), on)
   if (!work) return
-  const quick = work[0]!.workitemtypeid === WorkItemType.QuickInspection
+  const isQuick = work[0]!.workitemtypeid === WorkItemType.QuickInspection
   await changeJob(
     String(jobId),
-    { isQuickInspect: flagOf(quick), isFullInspect: flagOf(!quick) },
+    { isQuickInspect: flagOf(isQuick), isFullInspect: flagOf(!isQuick) },
     failure('UpdateChildJobType', 'Failed to update Child Job Type', 205),
     on,
   )
 }
 
-export const UpdateVehicleAuditInspectType = (jobId: string, full: boolean, quick: boolean, on: Queries = database) =>
+export const UpdateVehicleAuditInspectType = (
+  jobId: string,
+  isFull: boolean,
+  isQuick: boolean,
+  on: Queries = database,
+) =>
   changeJob(
     jobId,
-    { isFullInspect: flagOf(full), isQuickInspect: flagOf(quick) },
+    { isFullInspect: flagOf(isFull), isQuickInspect: flagOf(isQuick) },
     failure('PauseVehicleAudit', 'Failed to update job', 203, 'jobcommon'),
     on,
   )
 
 /** It also takes back the mark of an inspection that the server had refused: the fitter has put it right. */
-export const CompleteVehicleAudit = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
+export const CompleteVehicleAudit = (jobId: string, isQuick: boolean, isFull: boolean, on: Queries = database) =>
   changeJob(
     jobId,
-    { quickinspectcomplete: flagOf(quick), fullinspectcomplete: flagOf(full), paused: 'false' },
+    { quickinspectcomplete: flagOf(isQuick), fullinspectcomplete: flagOf(isFull), paused: 'false' },
     failure('CompleteVehicleAudit', 'Failed to update job', 203, 'jobcommon'),
     on,
   )

@@ -25,7 +25,7 @@ async function UpdateVehicleLocations(locationId: number | null, vehicleId: numb
 }
 
 /** Gives the failure that kept the audit from being stored, if any. */
-async function store({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRecord) {
+async function storeAudit({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRecord) {
   try {
     await SaveJobDetailsLocally(await LoadJobDetails(jobId))
     await UpdateVehicleLocations(InspectionLocationId, vehicleId)
@@ -54,7 +54,7 @@ export async function CacheFleetAuditsOnHold() {
   let silences = 0
   for (const [place, audit] of paused.all.entries()) {
     progress.value = `Caching Fleet Audits On Hold...(${place}/${paused.all.length} Items Cached)`
-    silences = isSilence(await store(audit)) ? silences + 1 : 0
+    silences = isSilence(await storeAudit(audit)) ? silences + 1 : 0
     if (silences === mostSilences) return
   }
 }

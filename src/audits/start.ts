@@ -13,7 +13,7 @@ import { vehicleOf } from '@/vehicles/record'
 import { canResume, CheckForChildJobs, vehicleByInspection } from './inspections'
 
 /** The first values of audits and inspections. */
-const untouched = { drivername: '', quickinspectcomplete: 'false', fullinspectcomplete: 'false' } as const
+const firstValues = { drivername: '', quickinspectcomplete: 'false', fullinspectcomplete: 'false' } as const
 
 interface AuditPlace {
   fleetId: number
@@ -37,7 +37,7 @@ export async function NewParentJobCall(
     locationId,
   }
   await CreateNewJob(job, answers, {
-    ...untouched,
+    ...firstValues,
     vehiclevrm: 'null',
     parentjobid: id,
     locationid: String(locationId),
@@ -86,7 +86,7 @@ export async function startInspection(
       job,
       [],
       {
-        ...untouched,
+        ...firstValues,
         parentjobid: parentJobId,
         locationid,
         isFleetAuditParent: 'false',

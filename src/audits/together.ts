@@ -13,7 +13,7 @@ const failed = (location: string, description: string, code = 203) =>
   failure(location, description, code, 'fleetauditmain')
 
 /** The inspection belongs to the audit. It can still name the audit by its temporary id. */
-const belongs = sql<SqlBool>`(
+const isPair = sql<SqlBool>`(
   audit.jobtypeid = ${JobType.FleetAudit}
   and inspection.jobtypeid = ${JobType.FleetInspection}
   and inspection.parentjobid in (audit.id, audit.batchnumber)
@@ -21,24 +21,27 @@ const belongs = sql<SqlBool>`(
 )`
 
 /** Each audit on the device with each of its inspections. */
-const pairs = (on: Queries) => on.selectFrom('jobs as audit').innerJoin('jobs as inspection', join => join.on(belongs))
+const selectPairs = (on: Queries) =>
+  on.selectFrom('jobs as audit').innerJoin('jobs as inspection', join => join.on(isPair))
 
 export async function readInspectionIds(auditIds: readonly string[], on: Queries = database): Promise<string[]> {
-  const inspections = pairs(on).where('audit.id', 'in', auditIds).select('inspection.id')
-  return (await all(inspections, failed('readInspectionIds', 'Failed to read the inspections of audits'))).map(
-    ({ id }) => id,
+  const inspections = await all(
+    selectPairs(on).where('audit.id', 'in', auditIds).select('inspection.id'),
+    failed('readInspectionIds', 'Failed to read the inspections of audits'),
   )
+  return inspections.map(({ id }) => id)
 }
 
 /** True for an inspection whose audit the office has cancelled: the audit is no longer on the device. */
 export async function hasLostAudit(jobId: string, on: Queries = database): Promise<boolean> {
-  const lost = on
+  const query = on
     .selectFrom('jobs')
     .select('id')
     .where('id', '=', jobId)
     .where('jobtypeid', '=', JobType.FleetInspection)
-    .where('id', 'not in', pairs(on).select('inspection.id'))
-  return (await one(lost, failed('hasLostAudit', `Failed to find the audit of inspection ${jobId}`))) !== null
+    .where('id', 'not in', selectPairs(on).select('inspection.id'))
+  const lost = await one(query, failed('hasLostAudit', `Failed to find the audit of inspection ${jobId}`))
+  return lost !== null
 }
 
 const inspectionItems: QueueItemType[] = ['PendingNewJob', 'pause', 'complete', 'cancel']
@@ -48,7 +51,7 @@ const inspectionItems: QueueItemType[] = ['PendingNewJob', 'pause', 'complete', 
  * not wait for inspections that the server has refused, nor for the links that tell whose they are.
  */
 export async function isBehindInspections(auditId: string, isCancelled: boolean, on: Queries = database) {
-  const waiting = pairs(on)
+  const waiting = selectPairs(on)
     .where('audit.id', '=', auditId)
     .innerJoin('uploadqueue as item', 'item.jobid', 'inspection.id')
     .select('item.id')
@@ -58,11 +61,11 @@ export async function isBehindInspections(auditId: string, isCancelled: boolean,
     .select('jobid')
     .where('holdinqueue', '=', 'true')
     .where('jobid', 'is not', null)
-  const before = isCancelled
+  const blocking = isCancelled
     ? waiting.where('item.type', 'in', inspectionItems).where('inspection.id', 'not in', refused)
     : waiting.where('item.type', 'in', [...inspectionItems, 'SetInspectionAuditId'])
   const notFound = failed('isBehindInspections', `Failed to find what waits of the inspections of ${auditId}`)
-  return (await one(before, notFound)) !== null
+  return (await one(blocking, notFound)) !== null
 }
 
 /**
@@ -79,7 +82,7 @@ export async function reopenAudits(tx: Queries) {
       .updateTable('jobs')
       .set({ status: JobStatus.Paused, paused: 'true', synced: 'false' })
       .where('status', 'in', [JobStatus.Completed, JobStatus.Sent, JobStatus.Cancelled])
-      .where('id', 'in', pairs(tx).where(isOpen).select('audit.id'))
+      .where('id', 'in', selectPairs(tx).where(isOpen).select('audit.id'))
       .returning('id'),
     notReopened,
   )
@@ -95,7 +98,7 @@ export async function reopenAudits(tx: Queries) {
  * inspections waits for upload.
  */
 export const staysForOthers = sql<SqlBool>`exists (
-  select 1 from jobs as audit join jobs as inspection on ${belongs}
+  select 1 from jobs as audit join jobs as inspection on ${isPair}
   where inspection.id = jobs.id
     or audit.id = jobs.id and inspection.id in (select jobid from uploadqueue)
 )`

@@ -16,8 +16,8 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
   transaction(async tx => {
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
     if (!audit) return null
-    // Jobs of the server have the vehicle's id as a number.
     const added = addedVehicles(audit.id)
+    // Inspections that came from the server have the vehicle's id as a number.
     const ids = [...added, ...inspections.map(({ vehicleid }) => String(vehicleid))]
     const vehicles = await allDecoded(
       tx
@@ -33,7 +33,8 @@ export const GetVehiclesByLocation = (auditId: string, on: Queries = database) =
         vehicles.push(vehicleByInspection(inspection))
     }
     vehicles.sort((one, other) => added.lastIndexOf(other.id) - added.lastIndexOf(one.id))
-    return (await GetFleetName_ForFleetId_Recursively(vehicles, tx)).map(vehicle => {
+    const vehiclesWithFleet = await GetFleetName_ForFleetId_Recursively(vehicles, tx)
+    return vehiclesWithFleet.map(vehicle => {
       const own = inspections.filter(({ vehicleid }) => String(vehicleid) === vehicle.id)
       return {
         ...vehicle,
