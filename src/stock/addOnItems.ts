@@ -75,7 +75,7 @@ export async function AddAncillaryStockToJob(
   workitemId: number | null = null,
   on: Queries = database,
 ): Promise<number> {
-  const row = on
+  const insert = on
     .insertInto('cache_vehiclestock')
     .values({
       itemId: 0,
@@ -91,7 +91,7 @@ export async function AddAncillaryStockToJob(
     })
     .returning('id')
   const stored = await one(
-    row,
+    insert,
     timedFailure('AddAncillaryStockToJob', 'Failed to insert ancillary stock into cache_vehiclestock'),
   )
   return stored!.id
@@ -106,8 +106,10 @@ export const InsertMultipleAncillaryItems = (
 ) =>
   transaction(async tx => {
     const added: { newId: number; stockId: number }[] = []
-    for (const item of items)
-      added.push({ newId: await AddAncillaryStockToJob(item, jobId, wheelPosition, null, tx), stockId: item.stockId })
+    for (const item of items) {
+      const newId = await AddAncillaryStockToJob(item, jobId, wheelPosition, null, tx)
+      added.push({ newId, stockId: item.stockId })
+    }
     return added
   }, on)
 

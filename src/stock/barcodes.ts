@@ -14,16 +14,16 @@ export const TranslateContainerBarcode = (text: string) => readAfter('BIN:', tex
 export const TranslateVehicleBarcode = (text: string) => readAfter('VEH:', text)
 
 /** Gives the number that the text begins with. A hexadecimal one counts too: "0x1A" is 26. */
-function numberIn(text: string | null): number | null {
+function readNumber(text: string | null): number | null {
   const number = parseInt(text ?? '')
   return Number.isNaN(number) ? null : number
 }
 
-export const TranslateDepotBarcode = (text: string) => numberIn(readAfter('DEP:', text))
+export const TranslateDepotBarcode = (text: string) => readNumber(readAfter('DEP:', text))
 
 /** Gives the number on a casing's label. */
 export function TranslateCasingBarcode(text: string): number | null {
-  const number = numberIn(text)
+  const number = readNumber(text)
   return number !== null && number > 0 ? number : null
 }
 

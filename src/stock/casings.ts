@@ -54,7 +54,7 @@ export const InsertOstivCustomerDetails = wholeWriter({
   ],
 })
 
-/** Gives those of jobs too. */
+/** Gives all casings of the van, also those that a job has. */
 export const GetCasings = (on: Queries = database) =>
   allDecoded(on.selectFrom('cache_casings').selectAll(), timedFailure('GetCasings', 'Failed to get casings'))
 
@@ -65,16 +65,13 @@ export type Casing = Awaited<ReturnType<typeof GetCasings>>[number]
 
 /** Adds the names of the owner's fleet and company, or "N/A" for both where the device lacks one of them. */
 export async function PopulateCasingsToDisplay(casings: readonly Casing[], on: Queries = database) {
+  const fleetIds = casings.map(({ fleetId }) => Number(fleetId))
   const owners = await allDecoded(
     on
       .selectFrom('cache_fleetdata')
       .innerJoin('cache_companydata', 'cache_companydata.id', 'cache_fleetdata.companyid')
       .select(['cache_fleetdata.id', 'fullname as fleetName', 'cache_companydata.name as companyName'])
-      .where(
-        'cache_fleetdata.id',
-        'in',
-        casings.map(({ fleetId }) => Number(fleetId)),
-      ),
+      .where('cache_fleetdata.id', 'in', fleetIds),
     timedFailure('PopulateCasingsToDisplay', 'Failed to get the owners of the casings'),
   ).catch(() => [])
   return casings.map(casing => {

@@ -26,15 +26,16 @@ export const moverFields = (DepotId: string) => ({
 
 async function sendOne(file: string, { location, send, fields, follows, logsAnswer }: DirectWrite) {
   const answer = await sendAgainOnConflict(() => send(fields))
-  const after = Number(device.get('wmsCurrentTransactionCount'))
+  const countAfter = Number(device.get('wmsCurrentTransactionCount'))
+  const countBefore = countAfter - 1
   void logInfo({
     file,
     location,
     isApiCall: true,
     description: 'Transaction Count Increment',
     details: [
-      `Before: ${after - 1} After: ${after}`,
-      JSON.stringify({ ...fields, TransactionCount: after - 1 }),
+      `Before: ${countBefore} After: ${countAfter}`,
+      JSON.stringify({ ...fields, TransactionCount: countBefore }),
       ...(logsAnswer ? [JSON.stringify(answer)] : []),
     ].join(' | '),
   })
@@ -54,12 +55,12 @@ export async function sendEach(
   writes: readonly DirectWrite[],
   { stopsAtRefusal = false } = {},
 ): Promise<DirectWrite[]> {
-  const taken: DirectWrite[] = []
+  const accepted: DirectWrite[] = []
   let silences = 0
   for (const write of writes) {
     try {
       await sendOne(file, write)
-      taken.push(write)
+      accepted.push(write)
       silences = 0
     } catch (error) {
       if (!(error instanceof CallFailed)) throw error
@@ -68,5 +69,5 @@ export async function sendEach(
       if (stopsAtRefusal || silences === mostSilences) break
     }
   }
-  return taken
+  return accepted
 }

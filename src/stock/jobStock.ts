@@ -13,7 +13,8 @@ export async function ProcessCasingsToSend(jobId: string, settings: CompanySetti
   if (!usesLiveStock(settings)) return
   await transaction(async tx => {
     const queued = await GetQueuedCasingByJobId(jobId, tx)
-    for (const { id } of queued.filter(({ sent }) => sent === 'false')) await CreateCasingTransaction(id, jobId, tx)
+    const unsent = queued.filter(({ sent }) => sent === 'false')
+    for (const { id } of unsent) await CreateCasingTransaction(id, jobId, tx)
   }, on)
 }
 

@@ -20,7 +20,7 @@ const knownOf = ({ brandid, sizeid, patternid, loadIndex, speedRating, isRemould
   neworremould: isRemould === 'true' ? 2 : isRemould === 'false' ? 1 : null,
 })
 
-/** Gives the same as choices for the form's lists, where the catalogue has them. */
+/** Gives what the warehouse knows of a tyre as choices for the form's lists, where the catalogue has them. */
 export function identityOfStock(item: StockTyre) {
   const { brand, size, pattern, loadindex, speedrating, neworremould } = knownOf(item)
   const indexText = (value: string | number | null) => (value === NONE.value ? NONE.text : (value as string | null))
@@ -37,8 +37,8 @@ export function identityOfStock(item: StockTyre) {
 }
 
 /**
- * Whether the form's field holds what the warehouse knows of the tyre. Then the fitter can't change it. Until the form
- * has been filled from the stock, its fields hold something else and must stay free.
+ * Tells whether the form's field holds what the warehouse knows of the tyre. Then the fitter can't change it. Until the
+ * form has been filled from the stock, its fields hold something else and must stay free.
  */
 export function agreesWithStock(
   item: StockTyre | null | undefined,

@@ -66,10 +66,10 @@ export async function UpdateWMSWheelPositions(
       (move, place) => move.from && place === moves.findIndex(({ from }) => from === move.from),
     )
     for (const { from, to } of firstOfEach) {
-      const stoodThere = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
-      for (const { id } of queuedCasings.filter(stoodThere))
+      const isAtWheel = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
+      for (const { id } of queuedCasings.filter(isAtWheel))
         await (to === null ? DeleteQueuedCasingById(id, tx) : moveQueuedCasing(id, to, tx))
-      const items = [...vanStock, ...casings, ...addOnItems].filter(stoodThere)
+      const items = [...vanStock, ...casings, ...addOnItems].filter(isAtWheel)
       if (to === null) await returnToVan(jobId, items, tx)
       else for (const item of items) await moveToWheel(jobId, item, to, tx)
     }

@@ -43,15 +43,15 @@ export const UpdateQueuedCasingByWheelPositionAndJob = (
   )
 
 /** Casings that the warehouse has made come last, so that the first one of a wheel is the one that waits. */
-const selectOfJob = (jobId: string, on: Queries) =>
+const selectCasingsOfJob = (jobId: string, on: Queries) =>
   on.selectFrom('queue_casings').selectAll().where('jobId', '=', jobId).orderBy('sent').orderBy('id')
 
 export const GetQueuedCasingByJobId = (jobId: string, on: Queries = database) =>
-  all(selectOfJob(jobId, on), timedFailure('GetQueuedCasingByJobId', 'Failed to get queued casings'))
+  all(selectCasingsOfJob(jobId, on), timedFailure('GetQueuedCasingByJobId', 'Failed to get queued casings'))
 
 export const GetQueuedCasingByJobIdAndWheelPosition = (jobId: string, wheelPosition: string, on: Queries = database) =>
   one(
-    selectOfJob(jobId, on).where('wheelPosition', '=', wheelPosition),
+    selectCasingsOfJob(jobId, on).where('wheelPosition', '=', wheelPosition),
     timedFailure('GetQueuedCasingByJobIdAndWheelPosition', 'Failed to get queued casings'),
   )
 

@@ -45,8 +45,8 @@ const GetJobStockDepotsByJobId = (jobId: string, on: Queries = database) => read
 /** Adds the depots that the device doesn't know yet for the job. */
 const InsertJobStockDepots = (jobId: string, depots: readonly StockDepot[]) =>
   transaction(async tx => {
-    const held = await readJobDepots([jobId], tx)
-    const added = depots.filter(({ Id }) => !held.some(({ depotId }) => depotId === Id))
+    const known = await readJobDepots([jobId], tx)
+    const added = depots.filter(({ Id }) => !known.some(({ depotId }) => depotId === Id))
     if (!added.length) return
     await run(
       tx

@@ -20,8 +20,11 @@ export async function markSold(jobId: string, tx: Queries) {
 export async function isSold(itemId: Id, on: Queries): Promise<boolean> {
   if (!Number(itemId)) return false
   for (const table of tables) {
-    const sold = on.selectFrom(table).select('itemId').where('itemId', '=', Number(itemId)).where('isSold', '=', 'true')
-    if (await one(sold, timedFailure('isSold', `Failed to find out whether item ${itemId} is sold`))) return true
+    const sold = await one(
+      on.selectFrom(table).select('itemId').where('itemId', '=', Number(itemId)).where('isSold', '=', 'true'),
+      timedFailure('isSold', `Failed to find out whether item ${itemId} is sold`),
+    )
+    if (sold) return true
   }
   return false
 }

@@ -60,11 +60,11 @@ async function recordMovement(
   const transactionCount = storedTransactionCount()
   const isRecorded = await transaction(async tx => {
     if (await isSold(idOfItem(type, movement.itemId), tx)) return false
-    const row = tx
+    const insert = tx
       .insertInto('livestock_transactions')
       .values({ ...movement, transactionType: type, createdDate: localDateTimeText(), transactionCount })
       .returning('id')
-    const stored = await one(row, {
+    const stored = await one(insert, {
       location,
       description,
       code: 205,
@@ -104,8 +104,8 @@ export const GetUnsentLiveStockTransactions = (on: Queries = database) =>
   all(selectUnsent(on), timedFailure('GetUnsentLiveStockTransactions', 'Failed to get transactions'))
 
 /**
- * Whether an earlier movement of the same job or the same item still waits. The warehouse has to hear of these in their
- * order.
+ * Tells whether an earlier movement of the same job or the same item still waits. The warehouse has to hear of these in
+ * their order.
  */
 export async function isBehindAnother(
   { id, jobId, itemId, transactionType }: StockTransaction,
@@ -115,29 +115,29 @@ export async function isBehindAnother(
   const sameItem = sql<SqlBool>`${item} <> 0 and cast(itemId as integer) = ${item}
     and transactionType not in (${sql.join(typesWith({ itemId: 'queuedCasing' }))})`
   const queued = on.selectFrom('uploadqueue').select('itemid').where('type', '=', 'LiveStockTransaction')
-  const earlier = selectUnsent(on)
+  const query = selectUnsent(on)
     .where('id', '<', id)
     .where('id', 'in', queued)
     .where(row => row.or([row('jobId', '=', jobId), sameItem]))
     .limit(1)
-  return (
-    (await one(earlier, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions before ${id}`))) !==
-    null
+  const earlier = await one(
+    query,
+    timedFailure('ProcessLiveStockTransaction', `Failed to find transactions before ${id}`),
   )
+  return earlier !== null
 }
 
-/** Whether the item has a later movement between vans that still waits. */
+/** Tells whether the item has a later movement between vans that still waits. */
 export async function hasChangedVans({ id, itemId, transactionType }: StockTransaction, on: Queries = database) {
   const item = idOfItem(transactionType, itemId)
   if (!item) return false
-  const later = selectUnsent(on)
+  const query = selectUnsent(on)
     .where('id', '>', id)
     .where(sql`cast(itemId as integer)`, '=', item)
     .where('transactionType', 'in', typesWith({ effect: 'changesVan' }))
     .limit(1)
-  return (
-    (await one(later, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))) !== null
-  )
+  const later = await one(query, timedFailure('ProcessLiveStockTransaction', `Failed to find transactions after ${id}`))
+  return later !== null
 }
 
 /** Closes a movement: the warehouse has it, or will never have it. */
@@ -178,15 +178,9 @@ export const callOffMovements = (which: RawBuilder<SqlBool>, on: Queries) =>
       tx.deleteFrom('livestock_transactions').where('sent', '=', 'false').where(which).returning('id'),
       failed,
     )
+    const ids = dropped.map(({ id }) => id)
     await run(
-      tx
-        .deleteFrom('uploadqueue')
-        .where('type', '=', 'LiveStockTransaction')
-        .where(
-          'itemid',
-          'in',
-          dropped.map(({ id }) => id),
-        ),
+      tx.deleteFrom('uploadqueue').where('type', '=', 'LiveStockTransaction').where('itemid', 'in', ids),
       failed,
     )
   }, on)

@@ -99,7 +99,7 @@ export const stockGoods: Goods<StockCode> = {
   async leave(code, tx) {
     const row = await readStockRow(code, tx)
     if (row) await DeleteVehicleStockById(row.id, tx)
-    return row && row.id
+    return row?.id ?? null
   },
   arrive: ({ iId, sId, uId, sT, sC, sD, bC }, tx) =>
     InsertVehicleStock(
@@ -148,7 +148,7 @@ export function readRecipient(text: string): Recipient | null {
 
 /** Puts the items into codes, three in each. */
 export const makeCodes = <Code>(items: readonly Code[]) =>
-  ChunkArray(items, 3).map(some => ({ items: some, text: JSON.stringify(some) }))
+  ChunkArray(items, 3).map(group => ({ items: group, text: JSON.stringify(group) }))
 
 /**
  * Reads the items in a code, or none from any other code. A number that is too large to be stored exactly is dropped:

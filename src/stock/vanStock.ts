@@ -100,15 +100,9 @@ const location = 'UpdateCache_VehicleStock'
 /** Makes the inserts of the van's stock. An item that the device has keeps the id of its row, which movements name. */
 async function makeStockInserts(items: readonly WarehouseItem[], tx: Queries) {
   const keyOf = (itemId: unknown, uniqueId: unknown) => `${Number(itemId)} ${Number(uniqueId)}`
+  const itemIds = items.map(({ ItemId }) => ItemId)
   const held = await all(
-    tx
-      .selectFrom('cache_vehiclestock')
-      .select(['id', 'itemId', 'uniqueId'])
-      .where(
-        'itemId',
-        'in',
-        items.map(({ ItemId }) => ItemId),
-      ),
+    tx.selectFrom('cache_vehiclestock').select(['id', 'itemId', 'uniqueId']).where('itemId', 'in', itemIds),
     failure(location, 'Failed to read the stock held', 205),
   )
   const rowIds = new Map(held.map(({ id, itemId, uniqueId }) => [keyOf(itemId, uniqueId), id]))
@@ -157,9 +151,8 @@ async function readFittedItems(tx: Queries) {
   const failed = failure(location, 'Failed to read the stock of jobs', 205)
   const readFitted = (table: 'cache_vehiclestock' | 'cache_casings') =>
     all(tx.selectFrom(table).select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed)
-  return [...(await readFitted('cache_vehiclestock')), ...(await readFitted('cache_casings'))].flatMap(
-    ({ itemId }) => Number(itemId) || [],
-  )
+  const fitted = [...(await readFitted('cache_vehiclestock')), ...(await readFitted('cache_casings'))]
+  return fitted.flatMap(({ itemId }) => Number(itemId) || [])
 }
 
 /**
@@ -210,14 +203,16 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
 }
 
 /** Counts the movements that the warehouse has accepted, from the queue and at once. */
-const countAccepted = async (on: Queries) =>
-  writesTaken() +
-  (await count(
+async function countAccepted(on: Queries) {
+  const sentAtOnce = writesTaken()
+  const sentFromQueue = await count(
     'livestock_transactions',
     timedFailure('RefreshVehicleContainer', 'Failed to get transactions'),
     on,
     sql`sent = 'true'`,
-  ))
+  )
+  return sentAtOnce + sentFromQueue
+}
 
 /**
  * Brings the warehouse's list of the van. Gives false, and changes nothing, where something waits for upload or the
@@ -248,7 +243,8 @@ export async function InsertVehicleStock(item: WarehouseItem, on: Queries = data
     .insertInto('cache_vehiclestock')
     .values({ ...valuesOf(stockList, item), wheelPosition: null, jobInitiated: null })
     .returning('id')
-  return (await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem')))!.id
+  const stored = await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem'))
+  return stored!.id
 }
 
 /** Stores a casing that the warehouse has made of a removed tyre. It is free on the van. */

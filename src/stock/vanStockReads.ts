@@ -104,15 +104,15 @@ export const GetAddedAncillaryStockByJobIdAndWheelPosition = (
   )
 
 /** Gives the tyres that are fitted, and those for the job as a whole. */
-export const GetAssignedAllocatedTyreStockByJobId = async (jobId: string, on: Queries = database) =>
-  (
-    await readStock(
-      { jobId, type: 'T' },
-      on,
-      'GetAssignedAllocatedTyreStockByJobId',
-      'Failed to get assigned allocated tyre stock',
-    )
-  ).filter(({ wheelPosition }) => wheelPosition !== null)
+export async function GetAssignedAllocatedTyreStockByJobId(jobId: string, on: Queries = database) {
+  const tyres = await readStock(
+    { jobId, type: 'T' },
+    on,
+    'GetAssignedAllocatedTyreStockByJobId',
+    'Failed to get assigned allocated tyre stock',
+  )
+  return tyres.filter(({ wheelPosition }) => wheelPosition !== null)
+}
 
 export const GetUnassignedAllocatedTyreStockByJobId = (jobId: string, on: Queries = database) =>
   readStock(
@@ -122,7 +122,7 @@ export const GetUnassignedAllocatedTyreStockByJobId = (jobId: string, on: Querie
     'Failed to get unassigned allocated tyre stock',
   )
 
-/** Whether the job has tyres that are not fitted. */
+/** Tells whether the job has tyres that are not fitted. */
 export const CheckUnallocatedVehicleStockByJobId = async (jobId: string, on: Queries = database) =>
   (await GetUnassignedAllocatedTyreStockByJobId(jobId, on)).length > 0
 
@@ -134,16 +134,16 @@ export const GetUnassignedAllocatedWheelStockByJobId = (jobId: string, on: Queri
     'Failed to get unassigned allocated wheel stock',
   )
 
-/** Leaves out what has no type, other than the read of the free stock. */
-export const GetUnassignedAllocatedNonTyreStockByJobId = async (jobId: string, on: Queries = database) =>
-  (
-    await readStock(
-      { jobId, wheelPosition: null, otherThan: ['T', 'W'] },
-      on,
-      'GetUnassignedAllocatedNonTyreStockByJobId',
-      'Failed to get unassigned allocated non tyre stock',
-    )
-  ).filter(({ stockType }) => stockType !== null)
+/** Leaves out stock without a type. `GetUnassignedNonTyreVehicleStock` gives that too. */
+export async function GetUnassignedAllocatedNonTyreStockByJobId(jobId: string, on: Queries = database) {
+  const stock = await readStock(
+    { jobId, wheelPosition: null, otherThan: ['T', 'W'] },
+    on,
+    'GetUnassignedAllocatedNonTyreStockByJobId',
+    'Failed to get unassigned allocated non tyre stock',
+  )
+  return stock.filter(({ stockType }) => stockType !== null)
+}
 
 export const GetVehicleStockById = (id: number, on: Queries = database) =>
   oneDecoded(
