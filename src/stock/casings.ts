@@ -12,12 +12,12 @@ const replaceStockIds = wholeWriter({
   unstored: timedFailure('InsertCasingStockIds', 'Failed to insert casing stock ids'),
   table: 'cache_casingstockids',
   columns: ['stockId', 'size', 'description'],
-  row: (line: CasingSize) => [requiredId(line.StockId), line.Code, line.Description],
+  row: (size: CasingSize) => [requiredId(size.StockId), size.Code, size.Description],
 })
 
 /** Replaces the list of the warehouse's casings for each tyre size. An empty answer changes nothing. */
-export async function InsertCasingStockIds(lines: readonly CasingSize[]) {
-  if (lines.length) await replaceStockIds(lines)
+export async function InsertCasingStockIds(sizes: readonly CasingSize[]) {
+  if (sizes.length) await replaceStockIds(sizes)
 }
 
 /** Replaces the list of destinations. Only for a tyre that goes to one of them the warehouse makes a casing. */

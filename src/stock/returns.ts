@@ -91,6 +91,6 @@ export const ProcessJobStockCancellation = (
 ) =>
   transaction(async tx => {
     const { vanStock, casings } = await readJobStock(jobId, tx)
-    const items = [...vanStock, ...casings].filter(held => held.itemId === itemId && held.wheelPosition !== null)
+    const items = [...vanStock, ...casings].filter(item => item.itemId === itemId && item.wheelPosition !== null)
     await returnToVan(jobId, items, tx)
   }, on)

@@ -249,7 +249,8 @@ async function lookUpVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'unr
     return record?.vehicleId ? { record } : null
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
-    return error.status === 404 ? null : isRefusal(error) ? 'refused' : 'unreached'
+    if (error.status === 404) return null
+    return isRefusal(error) ? 'refused' : 'unreached'
   }
 }
 

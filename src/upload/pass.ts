@@ -1,5 +1,5 @@
 import { sql } from 'kysely'
-import { database, transaction } from '@/database/connection'
+import { database, transaction, type Queries } from '@/database/connection'
 import { CreateLogEntry, failure, logFailure, timedFault } from '@/database/log'
 import { all, one, raw, run } from '@/database/query'
 import { isServerId } from '@/database/text'
@@ -112,25 +112,26 @@ async function sendItem(item: Item): Promise<Outcome> {
   return (await mustWaitItsTurn(item)) ? tryAgain : handle(item)
 }
 
+const countAttempt = ({ id, waited }: Item, tx: Queries) =>
+  run(
+    tx
+      .updateTable('uploadqueue')
+      .set({ waited: waited + 1 })
+      .where('id', '=', id),
+    failure('ProcessQueueItem', 'Failed to count a run of a queue item', 202, file),
+  )
+
+/** Changes the queue, and with it what else the outcome changes on the device. */
 async function applyOutcome(outcome: Outcome, item: Item): Promise<Outcome> {
   const { removed, taken, counted, follows } = outcome
-  if (removed || counted || follows)
-    await duringDatabaseUpdate(() =>
-      transaction(async tx => {
-        await follows?.(tx)
-        if (taken && itemTypes[item.type].setsStatus) await DropStatusUpdates(item.jobid, tx, item.id)
-        if (removed) await RemoveQueueItem(item.id, tx)
-        if (counted) {
-          await run(
-            tx
-              .updateTable('uploadqueue')
-              .set({ waited: item.waited + 1 })
-              .where('id', '=', item.id),
-            failure('ProcessQueueItem', 'Failed to count a run of a queue item', 202, file),
-          )
-        }
-      }),
-    )
+  if (!removed && !counted && !follows) return outcome
+  const update = async (tx: Queries) => {
+    await follows?.(tx)
+    if (taken && itemTypes[item.type].setsStatus) await DropStatusUpdates(item.jobid, tx, item.id)
+    if (removed) await RemoveQueueItem(item.id, tx)
+    if (counted) await countAttempt(item, tx)
+  }
+  await duringDatabaseUpdate(() => transaction(update))
   return outcome
 }
 
@@ -156,7 +157,7 @@ const endOrTryAgain = async (item: Item) =>
   item.waited < (itemTypes[item.type].patience ?? mostRuns.inTrouble) ? tryAgain : giveUp(item)
 
 /** While no answer comes, an item stays in the queue for ever. After any other failure its attempts are counted. */
-async function afterFailure(error: unknown, item: Item): Promise<Outcome> {
+async function judgeFailure(error: unknown, item: Item): Promise<Outcome> {
   if (error instanceof SignedOut) throw error
   if (!(error instanceof CallFailed)) {
     logFault(error, item)
@@ -175,7 +176,7 @@ async function ProcessQueueItem(item: Item): Promise<Outcome> {
     const outcome = await sendItem(item)
     return await applyOutcome(outcome === tryAgain ? await endOrTryAgain(item) : outcome, item)
   } catch (error) {
-    return applyOutcome(await afterFailure(error, item), item)
+    return applyOutcome(await judgeFailure(error, item), item)
   }
 }
 
@@ -184,26 +185,26 @@ async function ProcessQueueItem(item: Item): Promise<Outcome> {
  * item that was begun is always finished.
  */
 export async function ProcessUploadQueue(mayGoOn: () => Promise<boolean>) {
-  let waiting = (await readItems(null)).map(({ id }) => id)
-  let held: number[] | null = null
-  const ended = new Set<QueueItemType>()
-  for (let handled = 0; waiting.length && (await mayGoOn()); handled++) {
+  const queued = await readItems(null)
+  let waitingIds = queued.map(({ id }) => id)
+  let heldIds: number[] | null = null
+  const endedTypes = new Set<QueueItemType>()
+  for (let handled = 0; waitingIds.length && (await mayGoOn()); handled++) {
     if (!(await isServerReached())) return
-    // The items before can have changed ids, holds and whole items, so the list is read anew each time. Types that only
-    // another version of the app knows are left alone.
-    const [item, ...rest] = (await readItems(waiting, held ?? [])).filter(
-      ({ type }) => type in itemTypes && !ended.has(type),
-    )
+    // The items before can have changed ids, holds and whole items, so the list is read anew each time.
+    const items = await readItems(waitingIds, heldIds ?? [])
+    // Types that only another version of the app knows are left alone.
+    const [item, ...laterItems] = items.filter(({ type }) => type in itemTypes && !endedTypes.has(type))
     if (!item) return
-    Object.assign(uploadProgress, { item: handled + 1, items: handled + 1 + rest.length })
-    waiting = rest.map(({ id }) => id)
-    if (item.type === 'complete' && !held) {
-      held = await GetHeldCompleteJobs()
-      waiting.push(...held)
+    Object.assign(uploadProgress, { item: handled + 1, items: handled + 1 + laterItems.length })
+    waitingIds = laterItems.map(({ id }) => id)
+    if (item.type === 'complete' && !heldIds) {
+      heldIds = await GetHeldCompleteJobs()
+      waitingIds.push(...heldIds)
     }
     try {
       const { endsType } = await ProcessQueueItem(item)
-      if (endsType) ended.add(item.type)
+      if (endsType) endedTypes.add(item.type)
     } catch (error) {
       if (error instanceof SignedOut) throw error
       // The item stays in the queue, and the others go on.

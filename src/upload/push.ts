@@ -113,7 +113,7 @@ function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
   return removeWithCopy(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx))
 }
 
-/** Tells whether the fitter has paused, completed or cancelled the job again since. Then that item counts. */
+/** Tells whether the fitter has paused, completed or cancelled the job again since. Then only the later item counts. */
 async function hasLaterItem(
   { id, jobid }: QueuedItem,
   tx: Queries,

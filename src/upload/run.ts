@@ -86,9 +86,9 @@ let running: Promise<unknown> | null = null
 export const uploadInProgress = () => running !== null
 
 /** Makes sure that only one upload runs at a time: waits for a running one, and keeps others from starting. */
-export async function duringUpload<T>(work: () => Promise<T>): Promise<T> {
+export async function duringUpload<T>(task: () => Promise<T>): Promise<T> {
   while (running) await running
-  const result = work()
+  const result = task()
   running = result.catch(() => {}).finally(() => (running = null))
   return result
 }

@@ -10,7 +10,7 @@ const UPLOAD_TIMERTICK = 1000
 const NEWUPLOAD_SIGNALTIMER = 8000
 const torqueWrenchLifetime = 12 * 60 * 60 * 1000
 
-type Every = (milliseconds: number, work: () => Promise<unknown>) => void
+type Every = (milliseconds: number, task: () => Promise<unknown>) => void
 
 /** On these screens uploads could disturb the work, so they run there only if a setting allows it. */
 const quietScreens: readonly string[] = [...jobScreens, 'fleetauditsignatures']
