@@ -324,7 +324,10 @@ export async function createVehicle(vehicle: NewVehicle, isServerThere: boolean)
   return String(detailsOf(made).vehicleId)
 }
 
-/** After a final refusal the jobs go on without the vehicle. Otherwise it is held. Gives whether it is. */
+/**
+ * After a final refusal the jobs of the vehicle go on without it. After any other the vehicle is held with them. Gives
+ * whether it is held now.
+ */
 async function settleRefusal(vehicleId: string, isFinal: boolean): Promise<boolean> {
   void CreateLogEntry({
     file,
@@ -353,7 +356,7 @@ export async function UploadPendingNewVehicles(mayGoOn: () => Promise<boolean>) 
   const held: string[] = []
   for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, refusals } of waiting) {
     if (!(await mayGoOn()) || !(await isServerReached())) break
-    // The one before it can have been the same vehicle.
+    // An entry before this one can have been the same vehicle, and the server's has taken the place of both.
     if ((await vehicleState(id)) !== 'waits') continue
     const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
     const made = (await findExisting(vehicle)) ?? (await makeVehicle(vehicle))
