@@ -12,11 +12,11 @@ import {
   type RemovedCasing,
 } from '@/stock/queuedCasings'
 import type { Part } from './fields'
-import { becomesCasing, hasRemovedTyre, isShown, OTHER_REASON, removedPart, type WheelForm } from './form'
+import { becomesCasing, hasRemovedTyre, isShown, OTHER_REASON, partOfRemovedTyre, type WheelForm } from './form'
 import type { Wheel } from './photos'
 import { fittedStock } from './stock'
 
-/** The lines that the warehouse has for a casing of the tyre's size, where the fitter is to choose one. */
+/** Reads the stock lines that the warehouse has for casings of the tyre's size, if the fitter has to choose one. */
 export async function PopulateCasingStockIdDropdown(form: WheelForm, part: Part) {
   const { values } = form[part]
   const size = values.size?.value ?? null
@@ -29,25 +29,29 @@ export async function PopulateCasingStockIdDropdown(form: WheelForm, part: Part)
       text: `${size} (${description})`,
     })),
   }
-  if (!lines.some(({ stockId }) => Number(stockId) === values.casingstockid)) values.casingstockid = null
-  if (values.size && !lines.length) form.visit.notice('warning_nocasingstockids')
+  const isStillOffered = lines.some(({ stockId }) => Number(stockId) === values.casingstockid)
+  if (!isStillOffered) values.casingstockid = null
+  if (values.size && !lines.length) form.visit.tellFitter('warning_nocasingstockids')
 }
 
 const sequence = () => wholeNumber(device.get('casingBarcodeSequence')) ?? 1
 
-/** For a casing that has none. Not given out again once it is saved, and not to two fitters. */
-export const suggestedBarcode = () => `${device.get('userid') ?? ''}${sequence()}`
+/**
+ * Gives a barcode for a casing that has none. It begins with the fitter's id, so that no two fitters get the same one,
+ * and its number changes once it is saved.
+ */
+export const nextCasingBarcode = () => `${device.get('userid') ?? ''}${sequence()}`
 
-/** To be called in the transaction that saves the barcodes. */
+/** Counts the suggested barcode as used if the form has it. Call it in the transaction that saves the form. */
 export function SetCasingBarcodeSequence(form: WheelForm) {
-  const saved = [form.work, ...(hasRemovedTyre(form) ? [form.removed] : [])].map(({ values }) => values.casingbarcode)
-  if (saved.includes(suggestedBarcode()))
-    whenCommitted(() => device.set('casingBarcodeSequence', String(sequence() + 1)))
+  const savedParts = hasRemovedTyre(form) ? [form.work, form.removed] : [form.work]
+  const isUsed = savedParts.some(({ values }) => values.casingbarcode === nextCasingBarcode())
+  if (isUsed) whenCommitted(() => device.set('casingBarcodeSequence', String(sequence() + 1)))
 }
 
-const numberOf = (typed: string) => (typed === '' ? null : Number(typed))
+const numberOrNull = (typed: string) => (typed === '' ? null : Number(typed))
 
-async function casingOf(
+async function describeCasing(
   form: WheelForm,
   part: Part,
   jobId: string,
@@ -67,9 +71,9 @@ async function casingOf(
     casingDestinationId: values.casingdestination!,
     removalReasonId: reasons.length === 1 ? reasons[0]! : OTHER_REASON,
     otcRef,
-    treadDepthInner: numberOf(values.treaddepthinner),
-    treadDepthMiddle: numberOf(values.treaddepthmiddle),
-    treadDepthOuter: numberOf(values.treaddepthouter),
+    treadDepthInner: numberOrNull(values.treaddepthinner),
+    treadDepthMiddle: numberOrNull(values.treaddepthmiddle),
+    treadDepthOuter: numberOrNull(values.treaddepthouter),
   }
 }
 
@@ -78,14 +82,18 @@ export async function DeleteQueuedCasings({ jobId, position }: Pick<Wheel, 'jobI
   if (queued) await DeleteQueuedCasingById(queued.id, tx)
 }
 
-/** Of the tyre that came off the warehouse makes a casing, once the job is completed; or none. */
+/**
+ * Queues the removed tyre as a casing for the warehouse, which gets it when the job is completed. If the tyre does not
+ * become a casing, what was queued for this wheel is deleted.
+ */
 export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
-  const part = removedPart(form)
-  if (!part || !becomesCasing(form, part) || (part === 'removed' && !hasRemovedTyre(form)))
-    return DeleteQueuedCasings(wheel, tx)
+  const part = partOfRemovedTyre(form)
+  const isWithoutTyre = part === 'removed' && !hasRemovedTyre(form)
+  if (!part || isWithoutTyre || !becomesCasing(form, part)) return DeleteQueuedCasings(wheel, tx)
+
   const { jobId, position } = wheel
-  const casing = await casingOf(form, part, jobId, otcRefs[part], tx)
-  if (await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx))
-    await UpdateQueuedCasingByWheelPositionAndJob(casing, position, jobId, tx)
+  const casing = await describeCasing(form, part, jobId, otcRefs[part], tx)
+  const isQueued = await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)
+  if (isQueued) await UpdateQueuedCasingByWheelPositionAndJob(casing, position, jobId, tx)
   else await InsertQueuedCasing(jobId, position, casing, tx)
 }

@@ -1,7 +1,7 @@
 import { WorkItemType } from '@/database/kinds'
 import { roundStringNumber } from '@/jobs/rounding'
 import { chooseTyre } from '@/reference/tyreCascade'
-import { PopulateCasingStockIdDropdown, suggestedBarcode } from './casings'
+import { nextCasingBarcode, PopulateCasingStockIdDropdown } from './casings'
 import { emptyValues, fieldsOf, type Field, type Key, type Part, type Values } from './fields'
 import {
   good,
@@ -9,7 +9,7 @@ import {
   isIdentity,
   isInspection,
   mark,
-  mostOf,
+  maxLengthOf,
   partOf,
   show,
   SWAP,
@@ -18,16 +18,16 @@ import {
   tyreRules,
   type WheelForm,
 } from './form'
-import { torqueEntered } from './photos'
-import { emptiedWithoutRemovedTyre } from './products'
+import { updateForcedTorquePhoto } from './photos'
+import { clearedWithoutRemovedTyre } from './products'
 import { fittedStock } from './stock'
 import { applyVehicleType } from './vehicleType'
 
 const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other)
 
 /**
- * The one way in which a value changes, for the fitter and for the rules alike: what depends on it has followed when
- * this resolves. Only stored work is put in without it.
+ * Changes a value. When this resolves, all that depends on the value has followed. The fitter's entries and the rules
+ * both go through here. Only stored work is put into the form without it.
  */
 export async function set<Of extends Part, Name extends Key<Of>>(
   form: WheelForm,
@@ -42,83 +42,88 @@ export async function set<Of extends Part, Name extends Key<Of>>(
     await PopulateCasingStockIdDropdown(form, part)
   } else {
     values[key] = value
-    await changes[part][key]?.(form)
+    await afterChange[part][key]?.(form)
   }
   states[key].isMissing = false
 }
 
-const taken = { number: /^\d*\.?\d*$/, digits: /^\d*$/ }
+const accepted = { number: /^\d*\.?\d*$/, digits: /^\d*$/ }
 
-/** While the fitter types. What makes no number does not get in, and what is too long is cut. */
-export function type<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>, text: string) {
+/**
+ * Takes what the field holds after each letter that the fitter types. A text that is no number is ignored, and one that
+ * is too long is cut. What depends on the value follows with `leaveField`.
+ */
+export function typeText<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>, text: string) {
   const { values, states } = partOf(form, part)
   const { kind, ceiling } = fieldsOf[part][key] as Field
   const typed = kind === 'number' ? text.replace(',', '.') : text
-  if ((kind === 'number' || kind === 'digits') && !taken[kind].test(typed)) return
-  Object.assign(values, {
-    [key]: ceiling !== undefined && Number(typed) > ceiling ? String(ceiling) : typed.slice(0, mostOf(form, part, key)),
-  })
+  if ((kind === 'number' || kind === 'digits') && !accepted[kind].test(typed)) return
+  const isTooHigh = ceiling !== undefined && Number(typed) > ceiling
+  const value = isTooHigh ? String(ceiling) : typed.slice(0, maxLengthOf(form, part, key))
+  Object.assign(values, { [key]: value })
   states[key].isMissing = false
 }
 
-/** When the fitter leaves a field in which he has typed. */
-export async function entered<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>) {
+/** Rounds what the fitter has typed when he leaves the field, and changes what depends on it. */
+export async function leaveField<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>) {
   const { rounded } = fieldsOf[part][key] as Field
   const values = partOf(form, part).values as Record<string, unknown>
   if (rounded) values[key] = roundStringNumber(values[key] as string, ...rounded, true) ?? ''
-  await changes[part][key]?.(form)
+  await afterChange[part][key]?.(form)
 }
 
 /** Ticks a service or a good, or takes the tick away. */
 export async function setSupplied(form: WheelForm, side: 'goods' | 'services', type: number, isTicked: boolean) {
-  form[side] = [...form[side].filter(other => other !== type), ...(isTicked ? [type] : [])]
+  const others = form[side].filter(other => other !== type)
+  form[side] = isTicked ? [...others, type] : others
   if (type === good.extension && !isTicked) await set(form, 'work', 'extensiontype', null)
 }
 
-type Change = (form: WheelForm) => void | Promise<void>
+async function clearUnusedOtherReason(form: WheelForm, part: Part) {
+  if (!hasOtherReason(form, part)) await set(form, part, 'othertyreremovalreason', '')
+}
 
-const forgetOtherReason =
-  (part: Part): Change =>
-  form =>
-    hasOtherReason(form, part) ? undefined : set(form, part, 'othertyreremovalreason', '')
+const suggestCasingBarcode = (form: WheelForm, part: Part) =>
+  set(form, part, 'casingbarcode', form[part].values.nocasingbarcode ? nextCasingBarcode() : '')
 
-const suggestBarcode =
-  (part: Part): Change =>
-  form =>
-    set(form, part, 'casingbarcode', form[part].values.nocasingbarcode ? suggestedBarcode() : '')
-
-async function emptyRemoved(form: WheelForm, keys: readonly Key<'removed'>[]) {
+async function clearRemovedTyre(form: WheelForm, keys: readonly Key<'removed'>[]) {
   const none = emptyValues('removed')
   for (const key of keys) await set(form, 'removed', key, none[key])
 }
 
-/** Each new Yes counts from now. */
-function retorque({ work, retorque }: WheelForm) {
+/** The time of the retorque starts again with each new Yes. */
+function startRetorqueTime({ work, retorque }: WheelForm) {
   const now = work.values['30MinRetorque'] ? new Date().toISOString() : null
   Object.assign(retorque, { original: now, current: now })
 }
 
-/** What follows when a value has changed. */
-export const changes: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Change } } = {
+function updateTorqueMark(form: WheelForm) {
+  const isDemanded = form.work.values.wheelremoved === true && form.visit.inspection === null
+  mark(form, 'work', isDemanded, 'wheelnuttorque')
+}
+
+type Change = (form: WheelForm) => void | Promise<void>
+
+/** What follows from the change of a field. */
+export const afterChange: { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Change } } = {
   work: {
     worktype: changeWorkType,
-    tyreremovalreason: forgetOtherReason('work'),
-    nocasingbarcode: suggestBarcode('work'),
+    tyreremovalreason: form => clearUnusedOtherReason(form, 'work'),
+    nocasingbarcode: form => suggestCasingBarcode(form, 'work'),
     casingdestination: form => PopulateCasingStockIdDropdown(form, 'work'),
-    '30MinRetorque': retorque,
-    wheelremoved: form =>
-      mark(form, 'work', form.work.values.wheelremoved === true && form.visit.inspection === null, 'wheelnuttorque'),
+    '30MinRetorque': startRetorqueTime,
+    wheelremoved: updateTorqueMark,
     wheelnuttorque: ({ typedPhotos, work, visit }) =>
-      torqueEntered(typedPhotos, work.values.wheelnuttorque, visit.settings),
+      updateForcedTorquePhoto(typedPhotos, work.values.wheelnuttorque, visit.settings),
     async notyreremoved(form) {
       if (!form.work.values.notyreremoved) return
-      await emptyRemoved(form, emptiedWithoutRemovedTyre)
+      await clearRemovedTyre(form, clearedWithoutRemovedTyre)
       form.lacksRemovedTyre = false
     },
   },
   removed: {
-    tyreremovalreason: forgetOtherReason('removed'),
-    nocasingbarcode: suggestBarcode('removed'),
+    tyreremovalreason: form => clearUnusedOtherReason(form, 'removed'),
+    nocasingbarcode: form => suggestCasingBarcode(form, 'removed'),
     casingdestination: form => PopulateCasingStockIdDropdown(form, 'removed'),
   },
 }
@@ -135,14 +140,16 @@ const fittingFields = [
   'torquetag',
   'torquewrenchnumber',
 ] as const
-const followUp = ['followupworkrequired', 'createfollowupjob', 'workpriority', 'worktodo'] as const
-const identity = ['size', 'brand', 'pattern', 'neworremould', 'serialnumber', 'loadindex', 'speedrating'] as const
-/** Only the type of the vehicle shows them. */
+const followUpFields = ['followupworkrequired', 'createfollowupjob', 'workpriority', 'worktodo'] as const
+const tyreFields = ['size', 'brand', 'pattern', 'neworremould', 'serialnumber', 'loadindex', 'speedrating'] as const
+/** The rules of the vehicle's type show these fields. Without such rules they stay hidden. */
 const repairFields = ['damagesize', 'repairtype', 'repairreason'] as const
 const outerDepths = ['treaddepthouter', 'treaddepthinner'] as const
 
-/** What a tyre was before it came off stays, but for the fields that the work itself has then. */
-const emptiedByRemoval = [
+/**
+ * The fields of the removed tyre that are cleared when the work itself becomes a removal. The others keep their values.
+ */
+const clearedByRemoval = [
   'tyreremovalreason',
   'size',
   'brand',
@@ -168,17 +175,18 @@ async function ClearGoodsAndServicesSelections(form: WheelForm) {
   await set(form, 'work', 'extensiontype', null)
 }
 
-/** The form takes the shape of the chosen type. What comes later overrides what came before. */
+/** Fits the form to the chosen type of work. The order matters, since later steps override earlier ones. */
 async function changeWorkType(form: WheelForm) {
-  const { visit, work, previousWorktype: before, shows } = form
+  const { visit, work, previousWorktype: previousType, shows } = form
   const type = work.values.worktype
   const isRemoval = type === TyreRemoval
 
-  // With the first type a tyre that stands at the wheel already stays.
-  if (visit.hasLiveStock && (before !== null || !fittedStock(form))) await set(form, 'work', 'brand', null)
-  if (before !== null) {
-    visit.notice('modal_checktyredetail')
-    if (isInspection(before) && !isInspection(type)) {
+  // Stock can have been fitted before any type was chosen. The first type then keeps its details.
+  const keepsTyre = previousType === null && fittedStock(form) !== null
+  if (visit.hasLiveStock && !keepsTyre) await set(form, 'work', 'brand', null)
+  if (previousType !== null) {
+    visit.tellFitter('modal_checktyredetail')
+    if (isInspection(previousType) && !isInspection(type)) {
       for (const key of ['followupworkrequired', 'createfollowupjob'] as const) await set(form, 'work', key, false)
       for (const key of ['workpriority', 'worktodo'] as const) await set(form, 'work', key, null)
     }
@@ -191,22 +199,24 @@ async function changeWorkType(form: WheelForm) {
   show(form, 'work', !isRemoval, ...fittingFields)
   mark(form, 'work', isRemoval, 'tyreremovalreason', 'casingdestination', ...outerDepths)
   if (isRemoval) {
-    await emptyRemoved(form, emptiedByRemoval)
+    await clearRemovedTyre(form, clearedByRemoval)
   } else {
     await set(form, 'work', 'tyreremovalreason', [])
     await set(form, 'work', 'casingdestination', null)
   }
 
-  shows.services = shows.goods = !isInspection(type)
-  show(form, 'work', isInspection(type), ...followUp)
+  shows.services = !isInspection(type)
+  shows.goods = !isInspection(type)
+  show(form, 'work', isInspection(type), ...followUpFields)
   if (isInspection(type)) mark(form, 'work', type === FullInspection, ...outerDepths, 'treaddepthmiddle')
 
   show(form, 'work', type === WarehouseFit && visit.hasLiveStock, 'wmsfitcop')
   show(form, 'work', type === SWAP, 'swapfromposition')
   mark(form, 'work', type === SWAP, 'swapfromposition')
-  mark(form, 'work', type !== QuickInspection, ...identity)
-  if (takesWrenchNumber(form) && !work.values.torquewrenchnumber)
+  mark(form, 'work', type !== QuickInspection, ...tyreFields)
+  if (takesWrenchNumber(form) && !work.values.torquewrenchnumber) {
     await set(form, 'work', 'torquewrenchnumber', visit.wrenchNumber)
+  }
   show(form, 'work', false, ...repairFields)
   applyVehicleType(form)
   form.previousWorktype = type
@@ -223,7 +233,7 @@ const optionalInAudit = [
   'treaddepthmiddle',
   'treaddepthinner',
 ] as const
-const optionalAlone = [
+const optionalInIndividual = [
   ...optionalInAudit,
   'size',
   'brand',
@@ -233,13 +243,13 @@ const optionalAlone = [
   'pressureafter',
 ] as const
 
-/** An inspection is a full one at every wheel: its type is fixed. */
-export async function inspectOnly(form: WheelForm) {
+/** Fits the form to a job that is an inspection. The work at each of its wheels is a full inspection. */
+export async function setUpInspection(form: WheelForm) {
   const { inspection } = form.visit
   await set(form, 'work', 'worktype', FullInspection)
   show(form, 'work', false, 'changewheelposition', 'wheelnuttorque', 'torquetag', 'torquewrenchnumber')
   await ClearGoodsAndServicesSelections(form)
-  mark(form, 'work', false, 'worktype', ...(inspection === 'audit' ? optionalInAudit : optionalAlone))
+  mark(form, 'work', false, 'worktype', ...(inspection === 'audit' ? optionalInAudit : optionalInIndividual))
   show(form, 'work', true, 'followupworkrequired')
   if (inspection === 'individual') show(form, 'work', true, 'createfollowupjob')
 }

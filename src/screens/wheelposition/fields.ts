@@ -2,24 +2,24 @@ import type { Choice } from '@/database/query'
 import { flagOf, isSet } from '@/database/text'
 import { answer, choice, reading, tick, words, wordsOrNull, type Cell } from '@/jobs/cells'
 
-/** What a field holds, by how it is entered. Numbers stay as they are typed. */
+/** The type of a field's value, by the kind of the field. Numbers are kept as the text that was typed. */
 interface ValueOf {
   text: string
   number: string
-  /** Scanned or typed: leading zeros count. */
+  /** A barcode, scanned or typed. It is a text, since leading zeros count. */
   code: string
   digits: string
-  /** On several lines. */
+  /** A text of several lines. */
   words: string
-  /** Of the catalogue: each narrows the next. */
+  /** A part of the tyre's identity, chosen from the catalogue. Each choice narrows the next one. */
   tyre: Choice | null
-  /** 1 is a new tyre, 2 a remould. */
+  /** 1 means a new tyre, 2 a remould. */
   neworremould: 1 | 2 | null
   list: number | null
   wheel: string | null
   several: number[]
   tick: boolean
-  /** Yes, no or nothing yet. */
+  /** Null means that the question is not answered yet. */
   answer: boolean | null
 }
 
@@ -27,15 +27,20 @@ type Kind = keyof ValueOf
 
 interface FieldOf<Of extends Kind> {
   kind: Of
+  /** The column of the work item that stores the value. Without one it is stored by rules of its own, or not at all. */
   cell?: Cell<ValueOf[Of]>
-  /** Characters. */
+  /** How many characters the field takes. */
   most?: number
-  /** What is more becomes this as it is typed. */
+  /** A higher number becomes this one as it is typed. */
   ceiling?: number
-  /** Decimals and whole digits that are left of what was typed. */
+  /** How many decimals and whole digits stay when the fitter leaves the field. */
   rounded?: readonly [decimals: number, whole: number]
-  /** At first, until the work type or the type of the vehicle says otherwise. */
+  /** The field is hidden until the type of the work or of the vehicle shows it. "phone" means on phones only. */
   hidden?: true | 'phone'
+  /**
+   * The field must be filled in until the type of the work or of the vehicle says otherwise. "tabletOrRoad" means on
+   * tablets, and on phones for road vehicles.
+   */
   marked?: true | 'tablet' | 'tabletOrRoad'
 }
 
@@ -56,13 +61,13 @@ const empty: ValueOf = {
   answer: null,
 }
 
-/** The server has 0 where there is none. */
+/** For columns in which the server has 0 instead of no value. */
 const unlessZero = <Value>({ column, shown, stored }: Cell<Value>): Cell<Value> => ({
   column,
   stored,
   shown: value => shown(Number(value) === 0 ? null : value),
 })
-/** The server has -1 where there is none. */
+/** The server has -1 instead of no destination. */
 const casingDestination: Cell<number | null> = {
   ...choice('casingdestinationid'),
   shown: stored => (Number(stored) > 0 ? Number(stored) : null),
@@ -76,7 +81,7 @@ const asTyped = (column: 'barcode' | 'casingbarcode'): Cell<string> => ({
 const depth = { kind: 'number', rounded: [1, 3] } as const
 const pressure = { kind: 'number', rounded: [2, 3] } as const
 
-/** The fields of the work, by the key that ends their ids. */
+/** The fields of the work. Their ids on the page end with the key. */
 const workFields = {
   changewheelposition: { kind: 'tick' },
   wheelpositionoverride: { kind: 'wheel', marked: true },
@@ -121,7 +126,7 @@ const workFields = {
   casingstockid: { kind: 'list', marked: true },
   wheelremoved: {
     kind: 'answer',
-    // A stored No is asked again.
+    // A stored No shows as no answer, so that the fitter has to answer again.
     cell: { column: 'wheelremoved', shown: stored => answer('wheelremoved').shown(stored) || null, stored: flagOf },
   },
   wheelnuttorque: { kind: 'number', rounded: [1, 4], cell: reading('torque') },
@@ -138,7 +143,7 @@ const workFields = {
   extensiontype: { kind: 'list', cell: choice('ExtensionTypeId') },
 } satisfies Record<string, Field>
 
-/** Those of the tyre that came off. Their ids have `removedtyredetails_` before the key. */
+/** The fields of the tyre that came off. Their ids have `removedtyredetails_` before the key. */
 const removedFields = {
   tyreremovalreason: { kind: 'several', marked: true },
   othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
@@ -177,7 +182,7 @@ export type Values<Of extends Part> = {
 export interface FieldState {
   isShown: boolean
   isMarked: boolean
-  /** It was asked for at the last save, and was not there. */
+  /** The last save asked for the field, and it was empty. */
   isMissing: boolean
 }
 

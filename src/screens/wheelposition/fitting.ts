@@ -15,15 +15,15 @@ import { isInspection, isLocked, type WheelForm } from './form'
 import {
   fittedStock,
   fittedWheel,
-  has,
+  includesStock,
   keyOf,
-  listsOf,
+  vanLists,
   offeredCasings,
-  offeredOf,
-  ofKind,
-  ofVan,
-  readMovable,
-  stockAt,
+  offeredStock,
+  filterByKind,
+  asAddedStock,
+  readMovableStock,
+  stockAtWheel,
   type Added,
   type AddedStock,
   type AddOn,
@@ -33,21 +33,25 @@ const { TyreFit, WarehouseFit } = WorkItemType
 
 const casingFields = ['casingBarcode', 'casingBarcodeId', 'casingStockCode'] as const
 
-/** What was scanned, by its label or its stock code; null where it can't be chosen. */
-export async function findStock(form: WheelForm, kind: keyof typeof listsOf, code: string): Promise<AddedStock | null> {
-  const item = listsOf[kind].flatMap(list => offeredOf(form, list)).find(await matcherForScan(code))
-  if (item) return ofVan(item)
+/** Finds stock by a scanned or typed code. Null means that nothing with this code can be chosen. */
+export async function findStock(
+  form: WheelForm,
+  kind: keyof typeof vanLists,
+  code: string,
+): Promise<AddedStock | null> {
+  const item = vanLists[kind].flatMap(list => offeredStock(form, list)).find(await matcherForScan(code))
+  if (item) return asAddedStock(item)
   const casings = kind === 'tyre' ? offeredCasings(form) : []
   const [casing] = casingFields.flatMap(field => casings.filter(casing => String(casing[field]) === code))
   return casing ? { kind: 'casing', item: casing } : null
 }
 
-const isTaken = (told: string) =>
-  `Please delete the current ${told} stock set against this workitem before allocating different stock.`
+const refuseSecond = (stockName: 'tyre' | 'wheel') =>
+  `Please delete the current ${stockName} stock set against this workitem before allocating different stock.`
 
 /**
- * The form says what the tyre is, as far as the warehouse knows it. Once that is read, `fit` puts the tyre at the
- * wheel.
+ * Fills in the tyre's details from its stock, as far as the warehouse knows them. `fit` puts the tyre at the wheel. It
+ * runs once the details are read, since a failure of that must leave the form as it was.
  */
 export async function AutoPopulateFieldsByFittedStock(
   form: WheelForm,
@@ -56,74 +60,88 @@ export async function AutoPopulateFieldsByFittedStock(
 ) {
   const identity = await identityOfStock(item)
   await fit?.()
-  for (const field of identityFields) if (identity[field] !== null) await set(form, 'work', field, identity[field])
+  for (const field of identityFields) {
+    if (identity[field] !== null) await set(form, 'work', field, identity[field])
+  }
   if (isSet(item.isObsolete)) form.work.isObsolete = item.isObsolete === 'true'
-  if (kind === 'casing' && isSet(item.casingSerialNumber))
+  if (kind === 'casing' && isSet(item.casingSerialNumber)) {
     await set(form, 'work', 'serialnumber', item.casingSerialNumber!)
+  }
 }
 
 /**
- * For the next save; or says what has to go first. A casing that was scanned leaves the brand as it is, if it has none
- * itself.
+ * Puts stock at the wheel, to be recorded by the next save. A text as the answer means that it was refused, since other
+ * stock has to go first.
  */
 export async function addStock(form: WheelForm, entry: AddedStock, isScanned = false): Promise<string | null> {
   const add = () => void (form.chosenStock = [...form.chosenStock, entry])
   if (entry.kind === 'tyre' || entry.kind === 'casing') {
-    if (fittedStock(form)) return isTaken('tyre')
+    if (fittedStock(form)) return refuseSecond('tyre')
     await AutoPopulateFieldsByFittedStock(form, entry, async () => {
-      if (!isScanned || entry.kind !== 'casing') await set(form, 'work', 'brand', null)
+      // A scanned casing of unknown brand leaves the one that the fitter has chosen.
+      const keepsBrand = isScanned && entry.kind === 'casing'
+      if (!keepsBrand) await set(form, 'work', 'brand', null)
       add()
     })
     return null
   }
-  if (entry.kind === 'wheel' && fittedWheel(form)) return isTaken('wheel')
+  if (entry.kind === 'wheel' && fittedWheel(form)) return refuseSecond('wheel')
   add()
   return null
 }
 
-/** One of each is enough. */
+/** Adds the item unless the wheel already has one of the same stock. */
 export function AddAncillaryStock(form: WheelForm, item: AddOn) {
-  if (ofKind(stockAt(form), 'ancillary').some(other => other.item.stockId === item.stockId)) return
+  if (filterByKind(stockAtWheel(form), 'ancillary').some(other => other.item.stockId === item.stockId)) return
   form.chosenStock = [...form.chosenStock, { kind: 'ancillary', item }]
 }
 
-const without = (form: WheelForm, entry: AddedStock) => form.chosenStock.filter(other => keyOf(other) !== keyOf(entry))
+const chosenStockWithout = (form: WheelForm, entry: AddedStock) =>
+  form.chosenStock.filter(other => keyOf(other) !== keyOf(entry))
 
-/** What is recorded leaves the wheel with the next save. */
+/** Takes the item off the wheel. If it is recorded, the next save does so. */
 export function RemoveAncillaryStock(form: WheelForm, entry: Added<'ancillary'>) {
-  if (entry.item.id === undefined) form.chosenStock = without(form, entry)
+  if (entry.item.id === undefined) form.chosenStock = chosenStockWithout(form, entry)
   else form.ancillaryStockToRemove = [...form.ancillaryStockToRemove, entry]
 }
 
-const here = ({ visit }: WheelForm) => ({ jobId: currentJob().id, position: visit.position })
+const currentWheel = ({ visit }: WheelForm) => ({ jobId: currentJob().id, position: visit.position })
 
-/** The van's lists are as the movements have left them, once these are stored. */
-async function follow(form: WheelForm, after: Partial<WheelForm>, tx: Queries) {
-  const left = after.chosenStock!
-  const movable = await readMovable(here(form), tx)
-  const gone = ofKind(form.chosenStock, 'casing').filter(casing => !has(left, casing))
+type StockChoices = Pick<WheelForm, 'chosenStock'> & Partial<Pick<WheelForm, 'ancillaryStockToRemove'>>
+
+/**
+ * Reads the stock again after movements. The form takes it over, with the new choices, once the transaction is stored.
+ */
+async function updateStock(form: WheelForm, choices: StockChoices, tx: Queries) {
+  const movable = await readMovableStock(currentWheel(form), tx)
+  const removedCasings = filterByKind(form.chosenStock, 'casing').filter(
+    casing => !includesStock(choices.chosenStock, casing),
+  )
   whenCommitted(() => {
-    const casingStock = form.stock!.casingStock.filter(({ itemId }) => !gone.some(({ item }) => item.itemId === itemId))
-    const hadCasingsNumber = isLocked(form, 'work', 'serialnumber')
-    Object.assign(form, after, { stock: { ...form.stock!, ...movable, casingStock } })
-    // It must not pass for that of the next tyre.
-    if (hadCasingsNumber && !isLocked(form, 'work', 'serialnumber')) form.work.values.serialnumber = ''
+    const casingStock = form.stock!.casingStock.filter(
+      ({ itemId }) => !removedCasings.some(({ item }) => item.itemId === itemId),
+    )
+    const hadSerialNumberOfCasing = isLocked(form, 'work', 'serialnumber')
+    Object.assign(form, choices, { stock: { ...form.stock!, ...movable, casingStock } })
+    // The number of a casing that has gone must not be taken for that of the next tyre.
+    if (hadSerialNumberOfCasing && !isLocked(form, 'work', 'serialnumber')) form.work.values.serialnumber = ''
   })
 }
 
-/** What was taken for the job can have changed. */
-export async function readAgain(form: WheelForm) {
-  const movable = await readMovable(here(form))
+/** Reads the stock again, since what was taken for the job can have changed while the wheel is open. */
+export async function reloadStock(form: WheelForm) {
+  const movable = await readMovableStock(currentWheel(form))
   form.stock = { ...form.stock!, ...movable }
 }
 
 /**
- * Back to the van, at once: the warehouse hears of it. With a tyre goes what was to become of the one that it replaced.
+ * Gives stock back to the van and tells the warehouse, without waiting for the next save. With a tyre the queued casing
+ * of the one that it replaced goes too.
  */
 export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Added<'ancillary'>>) =>
   transaction(async tx => {
-    const { jobId } = here(form)
-    if (entry.kind === 'tyre') await DeleteQueuedCasings(here(form), tx)
+    const { jobId } = currentWheel(form)
+    if (entry.kind === 'tyre') await DeleteQueuedCasings(currentWheel(form), tx)
     if (entry.kind === 'tyre' || entry.kind === 'wheel') {
       const { id, itemId, uniqueId } = entry.item
       await InsertLiveStockTransaction(
@@ -134,30 +152,38 @@ export const DeleteAddedStock = (form: WheelForm, entry: Exclude<AddedStock, Add
     } else {
       await ProcessJobStockCancellation(entry.item, jobId, tx)
     }
-    await follow(form, { chosenStock: without(form, entry) }, tx)
+    await updateStock(form, { chosenStock: chosenStockWithout(form, entry) }, tx)
   })
 
-/** All that stands at the wheel goes back to the van. */
+/** Gives all stock at the wheel back to the van. */
 const RemoveAllocatedStockByWorktypeChange = (form: WheelForm) =>
   transaction(async tx => {
-    const { jobId, position } = here(form)
+    const { jobId, position } = currentWheel(form)
     await UpdateWMSWheelPositions(jobId, [{ from: position, to: null }], form.visit.settings, tx)
-    await follow(form, { chosenStock: [], ancillaryStockToRemove: [] }, tx)
+    await updateStock(form, { chosenStock: [], ancillaryStockToRemove: [] }, tx)
   })
 
 const isFit = (type: unknown) => type === TyreFit || type === WarehouseFit
 
+/** Gives the question that the fitter has to answer first if the new value takes stock off the wheel. */
 function questionBefore(form: WheelForm, key: string, value: unknown) {
   const { worktype } = form.work.values
-  if (key === 'wmsfitcop') return value !== true && fittedStock(form) ? 'text_changefitcop' : null
+  const hasTyre = fittedStock(form) !== null
+  if (key === 'wmsfitcop') return hasTyre && value !== true ? 'text_changefitcop' : null
   if (key !== 'worktype' || value === worktype) return null
-  // Without a type yet, the tyre was there before the work.
-  const isTyreLeft = fittedStock(form) !== null && (worktype === null ? !isFit(value) : isFit(worktype))
-  return isTyreLeft || (isInspection(value as number | null) && stockAt(form).length) ? 'text_changeworktype' : null
+  // A tyre that was fitted before any type was chosen stays if the first type is a fit.
+  const losesTyre = hasTyre && (worktype === null ? !isFit(value) : isFit(worktype))
+  const losesAll = isInspection(value as number | null) && stockAtWheel(form).length > 0
+  return losesTyre || losesAll ? 'text_changeworktype' : null
 }
 
-/** What the fitter chooses. Where stock can't stay at the wheel with it he is asked first, and No changes nothing. */
-export async function choose<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>, value: Values<Of>[Key<Of>]) {
+/** Sets what the fitter has chosen. If that takes stock off the wheel he is asked first, and No changes nothing. */
+export async function chooseValue<Of extends Part>(
+  form: WheelForm,
+  part: Of,
+  key: Key<Of>,
+  value: Values<Of>[Key<Of>],
+) {
   const question = part === 'work' ? questionBefore(form, key, value) : null
   if (question) {
     if (!(await form.visit.mayReturnStock(question))) return

@@ -16,7 +16,7 @@ import { agreesWithStock } from '@/stock/knownTyre'
 import type { FieldRulesOfType } from '@/vehicles/type'
 import type { PhotoKind, TypedPhotos } from './photoKinds'
 import type { PlainPhotos } from './photos'
-import { fittedStock, ofKind, stockAt, type StockState } from './stock'
+import { fittedStock, filterByKind, stockAtWheel, type StockState } from './stock'
 import {
   emptyValues,
   fieldsOf,
@@ -31,29 +31,29 @@ import {
 const { TyreFit, TyreRemoval, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
 export const SWAP = 25
 
-/** What does not change while the wheel is open. */
+/** What stays the same while the wheel is open. */
 export interface Visit {
   settings: CompanySettings
   hasLiveStock: boolean
-  /** Of one the type of the work is fixed. Null for a job that is no inspection. */
+  /** In an inspection the type of the work is fixed. Null means that the job is none. */
   inspection: Inspection | null
   isPhone: boolean
-  /** The wheel in hand. */
+  /** The position of the current wheel. */
   position: string
-  /** Its field rules; null where none are in force. */
+  /** The field rules of the vehicle's type. Null means that none are in force. */
   vehicleType: FieldRulesOfType | null
-  /** Of the form: each has an order of its own. */
+  /** The family of vehicles, which decides on the form's layout. "default" means road vehicles. */
   family: 'default' | 'agricultural' | 'plant'
-  /** As the catalogue has them, in the order of the form. */
+  /** The services that can be ticked, in the order of the form. */
   services: readonly Choice[]
   goods: readonly Choice[]
-  /** Whether the fleet has further work made from an inspection. */
+  /** Whether the fleet allows follow-up work. */
   mayFollowUp: boolean
-  /** The fitter's own, from the settings of the device. */
+  /** The fitter's own torque wrench, from the settings of the device. */
   wrenchNumber: string
-  /** Tells the fitter something. Nobody waits for it. */
-  notice: (text: 'modal_checktyredetail' | 'warning_nocasingstockids') => void
-  /** Whether the stock at the wheel may go back to the van. */
+  /** Shows a message and does not wait until the fitter has closed it. */
+  tellFitter: (text: 'modal_checktyredetail' | 'warning_nocasingstockids') => void
+  /** Asks the fitter whether the stock at the wheel may go back to the van. */
   mayReturnStock: (question: 'text_changeworktype' | 'text_changefitcop') => Promise<boolean>
 }
 
@@ -62,29 +62,31 @@ interface PartOfForm<Of extends Part> extends Omit<ChosenTyre, 'values'> {
   states: Record<Key<Of>, FieldState>
 }
 
-/** The work at one wheel, while it is being entered. */
+/** The work at one wheel, while the fitter enters it. */
 export interface WheelForm extends StockState {
   visit: Visit
   work: PartOfForm<'work'>
   removed: PartOfForm<'removed'>
-  /** What stands or goes as a whole. */
+  /** Groups of the form that are shown or hidden as a whole. */
   shows: { services: boolean; goods: boolean; removedTyre: boolean }
   goods: number[]
-  /** Without the retorque, which has a switch of its own. */
+  /** The ticked services. The retorque is not among them, since it is the field `30MinRetorque`. */
   services: number[]
+  /** When the fitter asked for a retorque, and the time that he has put in its place. */
   retorque: { original: string | null; current: string | null }
   previousWorktype: number | null
-  /** With what is stored of it, or with what the fitted tyre is. */
+  /** The removed tyre was filled in from the stored work or from the fitted tyre. This happens once. */
   isRemovedTyreFilled: boolean
-  /** The last save missed something of the removed tyre. */
+  /** The last save missed details or photos of the removed tyre. */
   lacksRemovedTyre: boolean
   missingPhotos: PhotoKind[]
-  /** The last save missed stock for goods or services. */
+  /** The last save missed stock, such as that for a ticked good or service. */
   lacksStock: boolean
-  /** The warehouse's lines for casings, of the size for which they were read. */
+  /** The stock lines that the warehouse has for casings, and the tyre size for which they were read. */
   casingStockIds: Record<Part, { size: Choice['value'] | null; lines: Choice[] }>
-  /** Those without a kind wait for the save. */
+  /** Photos of the whole wheel. A new one is stored by the save. */
   plainPhotos: PlainPhotos
+  /** Photos that show something certain, such as the tread. They are stored as they are taken. */
   typedPhotos: TypedPhotos
 }
 
@@ -114,7 +116,7 @@ export const newForm = (visit: Visit, read: Pick<WheelForm, 'plainPhotos' | 'typ
     ...read,
   })
 
-/** The fitter's own number is filled in, where he has set one. */
+/** Tells whether the fitter's own wrench number is filled in for this type of work. */
 export const takesWrenchNumber = ({ work }: WheelForm) =>
   ([TyreFit, WarehouseFit, Repair] as (number | null)[]).includes(work.values.worktype)
 
@@ -136,31 +138,34 @@ export const OTHER_REASON = 14
 export const hasOtherReason = (form: WheelForm, part: Part) =>
   form[part].values.tyreremovalreason.includes(OTHER_REASON)
 
-/** The part of the form that has the tyre that came off, by the type of the work. */
-export function removedPart({ work }: WheelForm): Part | null {
+/** Gives the part of the form that describes the tyre that came off. Null means that the work removes no tyre. */
+export function partOfRemovedTyre({ work }: WheelForm): Part | null {
   const type = work.values.worktype
-  return type === TyreRemoval ? 'work' : type === TyreFit || type === WarehouseFit || type === SWAP ? 'removed' : null
+  if (type === TyreRemoval) return 'work'
+  return type === TyreFit || type === WarehouseFit || type === SWAP ? 'removed' : null
 }
 
-/** Whether the warehouse makes a casing of it; null until the fitter says where it goes. */
+/**
+ * Tells whether the removed tyre becomes a casing of the warehouse. Null means that its destination is not chosen yet.
+ */
 export function becomesCasing(form: WheelForm, part: Part): boolean | null {
   const { casingdestination } = form[part].values
-  if (!form.stock || removedPart(form) !== part) return false
+  if (!form.stock || partOfRemovedTyre(form) !== part) return false
   return casingdestination === null ? null : form.stock.wmsCasingDestinations.includes(casingdestination)
 }
 
-/** A tyre of the warehouse is fitted. */
+/** Tells whether the work fits a tyre from the warehouse's stock. */
 export const fitsStock = ({ stock, work: { values } }: WheelForm) =>
   stock !== null && (values.worktype === TyreFit || (values.worktype === WarehouseFit && values.wmsfitcop === true))
 
-/** Whether stock can be put at the wheel. */
+/** Tells whether the form offers stock for the wheel. */
 export const showsStock = ({ stock, visit, work }: WheelForm) =>
   stock !== null && visit.inspection === null && !isInspection(work.values.worktype)
 
 type Condition = (form: WheelForm) => boolean
 type Conditions = { readonly [Of in Part]: { readonly [Name in Key<Of>]?: Condition } }
 
-/** What it takes to show a field, beside the type of the work and of the vehicle. */
+/** Further conditions for showing a field, beside the type of the work and of the vehicle. */
 const shownWhen: Conditions = {
   work: {
     wheelpositionoverride: ({ work }) => work.values.changewheelposition,
@@ -183,44 +188,45 @@ const shownWhen: Conditions = {
   },
 }
 
-/** Work asks for the answer, an inspection does not; a type of vehicle can do without it. */
-const isAnswerAsked = ({ work, visit }: WheelForm, setting: 'WheelRemoved' | 'ThirtyMinReTorque') =>
+/** An inspection needs no answer, and neither does work on a type of vehicle whose rules don't demand it. */
+const isAnswerDemanded = ({ work, visit }: WheelForm, setting: 'WheelRemoved' | 'ThirtyMinReTorque') =>
   !isInspection(work.values.worktype) && (!visit.vehicleType || visit.vehicleType[setting] === 0)
 
-/** Whether what has no mark must be given. */
-const askedWhen: Conditions = {
+/** Fields that must be filled in under a condition of their own. Their mark does not count. */
+const demandedWhen: Conditions = {
   work: {
     wmsfitcop: ({ visit }) => visit.hasLiveStock,
-    '30MinRetorque': form => isAnswerAsked(form, 'ThirtyMinReTorque'),
-    wheelremoved: form => form.visit.inspection !== 'audit' && isAnswerAsked(form, 'WheelRemoved'),
+    '30MinRetorque': form => isAnswerDemanded(form, 'ThirtyMinReTorque'),
+    wheelremoved: form => form.visit.inspection !== 'audit' && isAnswerDemanded(form, 'WheelRemoved'),
     serviceable: ({ visit }) => visit.inspection !== 'audit' && visit.vehicleType?.TyreServiceable === 0,
     casingbarcode: form => becomesCasing(form, 'work') !== false,
   },
   removed: {
-    /** Where a tyre of the warehouse is fitted, the other one mostly goes there. */
+    // Before the destination is chosen, a tyre that gives way to the warehouse's stock is expected to go there.
     casingbarcode: form => becomesCasing(form, 'removed') ?? fitsStock(form),
   },
 }
 
-/** Whether its details are asked for, and stored. */
+/** Tells whether the details of a removed tyre are demanded and stored. */
 export const hasRemovedTyre = ({ shows, work }: WheelForm) => shows.removedTyre && !work.values.notyreremoved
 
 export const isShown = <Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean =>
   partOf(form, part).states[key].isShown && (shownWhen[part][key]?.(form) ?? true)
 
-/** The catalogue can have filled the field meanwhile. */
+/** Tells whether the last save missed the field and it is still empty. The catalogue can have filled it since then. */
 export const isMissing = <Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean =>
   partOf(form, part).states[key].isMissing && !(isIdentity(key) && form[part].values[key] !== null)
 
-/** Nothing that is hidden ever is. */
+/** Tells whether the field must be filled in. A hidden field never is demanded. */
 export function isDemanded<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
-  const asked = askedWhen[part][key]
-  return isShown(form, part, key) && (asked ? asked(form) : partOf(form, part).states[key].isMarked)
+  if (!isShown(form, part, key)) return false
+  const condition = demandedWhen[part][key]
+  return condition ? condition(form) : partOf(form, part).states[key].isMarked
 }
 
-/** A casing keeps the number that it has had. */
-const hasSerialNumber = (form: WheelForm) =>
-  ofKind(stockAt(form), 'casing').some(
+/** Tells whether the serial number is that of a casing at the wheel. The fitter can't change it then. */
+const hasSerialNumberOfCasing = (form: WheelForm) =>
+  filterByKind(stockAtWheel(form), 'casing').some(
     ({ item }) => isSet(item.casingSerialNumber) && item.casingSerialNumber === form.work.values.serialnumber,
   )
 
@@ -236,27 +242,31 @@ export const tyreRules = (form: WheelForm, part: Part): TyreRules => ({
 
 export const isIdentity = (key: string): key is IdentityField => (identityFields as readonly string[]).includes(key)
 
-/** The characters that a field takes. Most forms keep their notes short. */
-export function mostOf<Of extends Part>({ visit }: WheelForm, part: Of, key: Key<Of>) {
-  const isFree = key === 'additionaldetails' && (part === 'work' ? visit.family !== 'default' : visit.isPhone)
-  return isFree ? undefined : (fieldsOf[part][key] as Field).most
+/** Gives how many characters a field takes. Undefined means any number, which some forms allow for the notes. */
+export function maxLengthOf<Of extends Part>({ visit }: WheelForm, part: Of, key: Key<Of>) {
+  const hasLongNotes = part === 'work' ? visit.family !== 'default' : visit.isPhone
+  if (key === 'additionaldetails' && hasLongNotes) return undefined
+  return (fieldsOf[part][key] as Field).most
 }
 
-/** What can't be changed now. */
+/** Tells whether the fitter can't change the field now. */
 export function isLocked<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
   const { work, removed, visit } = form
-  if (isIdentity(key))
-    return (
-      (part === 'work' && work.values.worktype === null) || isTyreLocked(tyreOf(form, part), key, tyreRules(form, part))
-    )
+  if (isIdentity(key)) {
+    const isTooEarly = part === 'work' && work.values.worktype === null
+    return isTooEarly || isTyreLocked(tyreOf(form, part), key, tyreRules(form, part))
+  }
   if (key === 'worktype') return visit.inspection !== null
   if (key === 'createfollowupjob') return !visit.mayFollowUp
-  if (key === 'serialnumber') return part === 'work' && hasSerialNumber(form)
+  if (key === 'serialnumber') return part === 'work' && hasSerialNumberOfCasing(form)
   if (key === 'casingbarcode') return (part === 'work' ? work : removed).values.nocasingbarcode
   return false
 }
 
-/** What the fitter has entered, with what has followed from it. The rest is read anew when the wheel opens. */
+/**
+ * What a draft keeps: all that the fitter has entered, and what has followed from it. The rest is read again when the
+ * wheel opens.
+ */
 export const enteredFields = [
   'work',
   'removed',

@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import { useTexts } from '@/components/texts'
 import { centreTexts, wheelPositionTexts } from './texts'
 
-/** The same in every language. */
+/** These texts are English in every language. */
 const wheelPositionEnglish = {
   label_wmsfitcop: 'Fitting WMS COP Item?',
   label_damagesize: 'Damage Size (mm):',
@@ -58,6 +58,7 @@ const wheelPositionEnglish = {
     'This will remove the allocation of any assigned tyre stock against this position. Do you wish to continue?',
 }
 
+/** The text keys of fields whose label has another key than `label_` and the name. */
 const labelKeys: Record<string, string> = {
   changewheelposition: 'label_wrongwheelposition',
   hasbeenregrooved: 'label_regrooved',
@@ -91,7 +92,7 @@ interface Layout {
 
 export type FormTexts = Partial<Record<string, string>>
 
-/** The layout is known once the form is open. */
+/** Gives the texts for the form's layout. `layout` gives undefined until the form is open. */
 export function useFormTexts(layout: () => Layout | undefined) {
   const texts = useTexts(wheelPositionTexts)
   const centre = useTexts(centreTexts)
@@ -107,9 +108,9 @@ export function useFormTexts(layout: () => Layout | undefined) {
   })
 }
 
-/** Of the field whose ids end with this name. */
+/** Gives the label of a field. The field's ids on the page end with `name`. */
 export const labelOf = (texts: FormTexts, name: string) => texts[labelKeys[name] ?? `label_${name}`] ?? ''
 
-/** What the field shows while it is empty: its label, where it has no other text for that. */
+/** Gives what the field shows while it is empty. Without a text of its own that is its label. */
 export const placeholderOf = (texts: FormTexts, name: string) =>
   (texts[placeholderKeys[name] ?? `placeholder_${name}`] ?? labelOf(texts, name)).replace(/\s*:$/, '')

@@ -2,7 +2,7 @@ import type { Key } from './fields'
 import type { Visit } from './form'
 import type { PhotoKind } from './photoKinds'
 
-/** How much of a row it takes: sixths of a phone's, twelfths of a tablet's. */
+/** A field with its width: in sixths of a row on a phone, in twelfths on a tablet. */
 type Cell<Name extends string> = readonly [key: Name, phone?: number, tablet?: number]
 
 type Heading =
@@ -19,7 +19,7 @@ type Heading =
   | 'photosafter'
   | 'repair'
 
-/** A part of the form; it stands as long as anything in it does. */
+/** A part of the form with a heading. It is shown if anything in it is. */
 export interface Section {
   heading: Heading | 'services' | 'goods' | 'stockadded'
   fields?: readonly Cell<Key<'work'>>[]
@@ -41,10 +41,10 @@ const reasons = [
 ] as const
 const barcode = ['barcode', 6, 6] as const
 
-const before: Section = { heading: 'photosbefore', photos: ['TreadBefore', 'SidewallBefore', 'WheelnutBefore'] }
+const photosBefore: Section = { heading: 'photosbefore', photos: ['TreadBefore', 'SidewallBefore', 'WheelnutBefore'] }
 const removedTyre: Section = { heading: 'removedtyre', fields: [['notyreremoved', 6, 4]] }
 
-const rest: readonly Section[] = [
+const casingToPhotos: readonly Section[] = [
   {
     heading: 'casing',
     fields: [
@@ -79,13 +79,13 @@ const rest: readonly Section[] = [
   },
   { heading: 'photos' },
 ]
-const after: readonly Section[] = [
+const photosAfterAndGoods: readonly Section[] = [
   { heading: 'photosafter', photos: ['CompleteRep', 'TreadAfter', 'SidewallAfter', 'WheelnutAfter'] },
   { heading: 'goods', fields: [['extensiontype', 6, 8]] },
   { heading: 'stockadded' },
 ]
 
-const ofRoad: readonly Section[] = [
+const roadSections: readonly Section[] = [
   {
     heading: 'work',
     fields: [
@@ -96,7 +96,7 @@ const ofRoad: readonly Section[] = [
       ['swapfromposition', 6, 6],
     ],
   },
-  before,
+  photosBefore,
   { heading: 'services' },
   {
     heading: 'repair',
@@ -124,13 +124,16 @@ const ofRoad: readonly Section[] = [
     ],
     photos: ['TreadDepth'],
   },
-  ...rest,
+  ...casingToPhotos,
   removedTyre,
-  ...after,
+  ...photosAfterAndGoods,
 ]
 
-/** What the type of the work shows stands below it. The middle of the tread comes before its edge. */
-const offRoad: readonly Section[] = [
+/**
+ * Fields that the type of the work shows stand below it here, so that nothing above it moves. "treaddepthinner" is the
+ * centre of the tread on these vehicles, and comes first.
+ */
+const offRoadSections: readonly Section[] = [
   {
     heading: 'work',
     fields: [
@@ -143,7 +146,7 @@ const offRoad: readonly Section[] = [
       ...reasons,
     ],
   },
-  before,
+  photosBefore,
   {
     heading: 'repair',
     fields: [
@@ -170,11 +173,11 @@ const offRoad: readonly Section[] = [
     ],
     photos: ['TreadDepth'],
   },
-  ...rest,
-  ...after,
+  ...casingToPhotos,
+  ...photosAfterAndGoods,
 ]
 
-export const sectionsOf = (family: Visit['family']) => (family === 'default' ? ofRoad : offRoad)
+export const sectionsOf = (family: Visit['family']) => (family === 'default' ? roadSections : offRoadSections)
 
 const depths: readonly Cell<Key<'removed'>>[] = [
   ['treaddepthouter', 2, 3],

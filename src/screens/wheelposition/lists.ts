@@ -14,24 +14,22 @@ import {
 import { GetWorkItemTypes } from '@/reference/descriptions'
 import { GetCommonTyreDropdownValues } from '@/reference/favourites'
 
-const choices = <Row>(rows: readonly Row[], id: keyof Row, text: keyof Row): Choice[] =>
+const toChoices = <Row>(rows: readonly Row[], id: keyof Row, text: keyof Row): Choice[] =>
   rows.map(row => ({ value: row[id] as Choice['value'], text: String(row[text] ?? '') }))
 
-const described = async (table: 'cache_tyreremovalreasons' | 'cache_casingdestinations', told: string) =>
-  choices(
-    await allDecoded(
-      database
-        .selectFrom(table)
-        .select(['id', 'description'])
-        .orderBy(sql`rowid`),
-      failure('SetupSelectDropdowns', `Failed to read ${told}`, 203, 'wheelposition'),
-    ),
-    'id',
-    'description',
+async function readDescriptions(table: 'cache_tyreremovalreasons' | 'cache_casingdestinations', subject: string) {
+  const rows = await allDecoded(
+    database
+      .selectFrom(table)
+      .select(['id', 'description'])
+      .orderBy(sql`rowid`),
+    failure('SetupSelectDropdowns', `Failed to read ${subject}`, 203, 'wheelposition'),
   )
+  return toChoices(rows, 'id', 'description')
+}
 
-/** Where the work can go to: wheels at which the job has none. */
-async function freeWheels(jobId: string, wheelPositions: readonly string[]): Promise<string[]> {
+/** Finds the wheels at which the job has no work yet. Work can be moved to one of these. */
+async function findFreeWheels(jobId: string, wheelPositions: readonly string[]): Promise<string[]> {
   const used = await all(
     database.selectFrom('workitems').select('wheelposition').distinct().where('jobid', '=', jobId),
     timedFailure('SetupWheelPositionOverrideDropdown', `Failed to read the wheels in use of job ${jobId}`),
@@ -42,39 +40,42 @@ async function freeWheels(jobId: string, wheelPositions: readonly string[]): Pro
 const wheelChoices = (wheels: readonly string[]): Choice[] =>
   wheels.toSorted().map(wheel => ({ value: wheel, text: wheel }))
 
-/** What the drop-downs of the form offer, by the key of their field, and the goods and services that can be ticked. */
+function sortByText(list: readonly Choice[]): Choice[] {
+  return list.toSorted((one, other) => {
+    if (one.text === other.text) return 0
+    return one.text < other.text ? -1 : 1
+  })
+}
+
+/** Reads what the drop-downs offer, by the key of their field, and the goods and services that can be ticked. */
 export async function readLists(jobId: string, wheelPositions: readonly string[]) {
   const types = [...(await GetWorkItemTypes()).values()]
-  const ofClass = (wanted: number) =>
-    choices(
-      types.filter(({ classificationid }) => classificationid === wanted),
-      'id',
-      'description',
-    )
-  const byText = (list: Choice[]) =>
-    list.toSorted((one, other) => (one.text < other.text ? -1 : one.text > other.text ? 1 : 0))
-  const removalReasons = await described('cache_tyreremovalreasons', 'the removal reasons')
-  const damageReasons = choices(await GetTabletDamageReasons(), 'id', 'damageReason')
+  const typesOfClass = (workClass: number) => {
+    const ofClass = types.filter(({ classificationid }) => classificationid === workClass)
+    return toChoices(ofClass, 'id', 'description')
+  }
+  const removalReasons = await readDescriptions('cache_tyreremovalreasons', 'the removal reasons')
+  const damageReasons = toChoices(await GetTabletDamageReasons(), 'id', 'damageReason')
   const { brands, sizes } = await GetCommonTyreDropdownValues()
   return {
-    goods: byText(ofClass(WorkClass.Goods)),
-    services: byText(ofClass(WorkClass.Services)),
+    goods: sortByText(typesOfClass(WorkClass.Goods)),
+    services: sortByText(typesOfClass(WorkClass.Services)),
     offered: {
-      wheelpositionoverride: wheelChoices(await freeWheels(jobId, wheelPositions)),
-      worktype: ofClass(WorkClass.Work),
+      wheelpositionoverride: wheelChoices(await findFreeWheels(jobId, wheelPositions)),
+      worktype: typesOfClass(WorkClass.Work),
       swapfromposition: wheelChoices(wheelPositions),
       tyreremovalreason: removalReasons,
-      casingdestination: await described('cache_casingdestinations', 'the casing destinations'),
-      /** Before anything is searched. */
-      brand: choices(brands ?? [], 'brandId', 'brandName'),
-      size: choices(sizes ?? [], 'sizeId', 'sizeName'),
-      extensiontype: choices(await GetTabletExtensionTypes(), 'extensionTypeId', 'extensionType'),
-      worktodo: choices(await GetFollowUpWorkOptions(), 'id', 'followUpWork'),
-      tyrecondition: choices(await GetTabletTyreConditions(), 'id', 'conditionText'),
+      casingdestination: await readDescriptions('cache_casingdestinations', 'the casing destinations'),
+      /** The company's most common brands and sizes, which show before anything is searched. */
+      brand: toChoices(brands ?? [], 'brandId', 'brandName'),
+      size: toChoices(sizes ?? [], 'sizeId', 'sizeName'),
+      extensiontype: toChoices(await GetTabletExtensionTypes(), 'extensionTypeId', 'extensionType'),
+      worktodo: toChoices(await GetFollowUpWorkOptions(), 'id', 'followUpWork'),
+      tyrecondition: toChoices(await GetTabletTyreConditions(), 'id', 'conditionText'),
       repairreason: damageReasons,
       removalreason: damageReasons,
-      workpriority: choices(await GetWorkPriorities(), 'id', 'priority'),
-      repairtype: choices(await GetTabletRepairTypes(), 'id', 'repairType'),
+      workpriority: toChoices(await GetWorkPriorities(), 'id', 'priority'),
+      repairtype: toChoices(await GetTabletRepairTypes(), 'id', 'repairType'),
     } satisfies Record<string, Choice[]>,
   }
 }

@@ -1,7 +1,7 @@
 import { WorkItemType } from '@/database/kinds'
 import { entriesOf, isEmpty, type Key, type Part, type Values } from './fields'
 import { hasRemovedTyre, isDemanded, isShown, partOf, type WheelForm } from './form'
-import { missingPhotos, missingRepairPhotos, type PhotoForm, type PhotoKind } from './photoKinds'
+import { findMissingPhotos, findMissingRepairPhotos, type PhotoForm, type PhotoKind } from './photoKinds'
 
 export const photoForm = ({ visit, work, services }: WheelForm): PhotoForm => ({
   settings: visit.settings,
@@ -15,15 +15,14 @@ export const photoForm = ({ visit, work, services }: WheelForm): PhotoForm => ({
   torqueTag: work.values.torquetag,
 })
 
-const reason = 'othertyreremovalreason'
-
-/** Marks what must be given and is not. The other reason takes more than blanks. */
+/** Marks the fields that must be filled in and are not. Gives whether none is missing. */
 function markMissing(form: WheelForm, part: Part): boolean {
   const { values, states } = partOf(form, part)
   let isComplete = true
   for (const [key] of entriesOf(part)) {
     const value = (values as Values<'work'>)[key as Key<'work'>]
-    const isMissing = isDemanded(form, part, key) && (isEmpty(value) || (key === reason && !values[reason].trim()))
+    const isBlankReason = key === 'othertyreremovalreason' && !values.othertyreremovalreason.trim()
+    const isMissing = isDemanded(form, part, key) && (isEmpty(value) || isBlankReason)
     states[key].isMissing = isMissing
     if (isMissing) isComplete = false
   }
@@ -32,23 +31,25 @@ function markMissing(form: WheelForm, part: Part): boolean {
 
 const depths = ['treaddepthouter', 'treaddepthmiddle', 'treaddepthinner'] as const
 
-/** A quick inspection is one of the tread, wherever it is shown. */
-export const lacksTread = (form: WheelForm) =>
-  form.work.values.worktype === WorkItemType.QuickInspection &&
-  depths.some(key => isShown(form, 'work', key)) &&
-  depths.reduce((sum, key) => sum + Number(form.work.values[key]), 0) <= 0
+/** A quick inspection needs one depth of the tread, unless the type of the vehicle hides them all. */
+export function lacksTread(form: WheelForm) {
+  if (form.work.values.worktype !== WorkItemType.QuickInspection) return false
+  const isAnyShown = depths.some(key => isShown(form, 'work', key))
+  const sum = depths.reduce((total, key) => total + Number(form.work.values[key]), 0)
+  return isAnyShown && sum <= 0
+}
 
-const ofRemovedTyre: readonly PhotoKind[] = ['RemovedDamageSize', 'TreadDepthRem']
+const photosOfRemovedTyre: readonly PhotoKind[] = ['RemovedDamageSize', 'TreadDepthRem']
 
 /**
- * Marks all that is missing in one pass. The photos of a repair are marked too, but do not count: the save asks for
- * them in its own words.
+ * Marks all that is missing at once, and gives whether the form is complete. Missing photos of a repair are marked too,
+ * but do not count here, since the save has a message of its own for them.
  */
 export function WheelPositionMandatoryFieldsEntered(form: WheelForm): boolean {
   const isWorkComplete = markMissing(form, 'work')
   const isRemovedComplete = !hasRemovedTyre(form) || markMissing(form, 'removed')
-  const photos = missingPhotos(photoForm(form), form.typedPhotos)
-  form.missingPhotos = [...photos, ...missingRepairPhotos(photoForm(form), form.typedPhotos)]
-  form.lacksRemovedTyre = !isRemovedComplete || photos.some(kind => ofRemovedTyre.includes(kind))
+  const photos = findMissingPhotos(photoForm(form), form.typedPhotos)
+  form.missingPhotos = [...photos, ...findMissingRepairPhotos(photoForm(form), form.typedPhotos)]
+  form.lacksRemovedTyre = !isRemovedComplete || photos.some(kind => photosOfRemovedTyre.includes(kind))
   return isWorkComplete && isRemovedComplete && !photos.length && !lacksTread(form)
 }

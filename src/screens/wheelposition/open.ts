@@ -12,19 +12,28 @@ import type { TyreIdentity } from '@/reference/tyreIdentity'
 import { companySettings, usesLiveStock } from '@/server/companySettings'
 import { nullIfFailed } from '@/server/failures'
 import { currentFieldRules } from '@/vehicles/type'
-import { PopulateCasingStockIdDropdown, suggestedBarcode } from './casings'
-import { changes, inspectOnly, set } from './changes'
+import { PopulateCasingStockIdDropdown, nextCasingBarcode } from './casings'
+import { afterChange, setUpInspection, set } from './changes'
 import type { Part } from './fields'
 import { AutoPopulateFieldsByFittedStock } from './fitting'
-import { newForm, removedPart, service, takesWrenchNumber, tyreOf, tyreRules, type Visit, type WheelForm } from './form'
+import {
+  newForm,
+  partOfRemovedTyre,
+  service,
+  takesWrenchNumber,
+  tyreOf,
+  tyreRules,
+  type Visit,
+  type WheelForm,
+} from './form'
 import { readLists, type Lists } from './lists'
 import { loadPlainPhotos, PopulateAdditionalPhotos, type Wheel } from './photos'
 import { CheckForExistingDetails, identityOfRow } from './recordedWork'
 import type { StoredWork } from './save'
-import { fittedStock, matchStock, readStock } from './stock'
+import { fittedStock, matchChosenStock, readStock } from './stock'
 import { applyVehicleType } from './vehicleType'
 
-/** The wheel that comes before and after; they go round. */
+/** Gives the wheels before and after this one. The first wheel comes after the last. */
 export function CalculateAdjacentWheelPositions(position: string, wheelPositions: readonly string[]) {
   const place = wheelPositions.indexOf(position)
   return {
@@ -33,12 +42,13 @@ export function CalculateAdjacentWheelPositions(position: string, wheelPositions
   }
 }
 
+/** By the id of the vehicle's type. All others are road vehicles. */
 const families: Record<number, Visit['family']> = { 3: 'agricultural', 5: 'plant' }
 
-/** What the fitter is told and asked in the middle of a change. */
-type Voice = Pick<Visit, 'notice' | 'mayReturnStock'>
+/** What the form's rules tell and ask the fitter while they run. */
+type FitterDialogs = Pick<Visit, 'tellFitter' | 'mayReturnStock'>
 
-async function readVisit({ goods, services }: Lists, position: string, voice: Voice): Promise<Visit> {
+async function readVisit({ goods, services }: Lists, position: string, dialogs: FitterDialogs): Promise<Visit> {
   const settings = companySettings()
   const vehicleType = await nullIfFailed(currentFieldRules(settings))
   return {
@@ -53,19 +63,23 @@ async function readVisit({ goods, services }: Lists, position: string, voice: Vo
     services,
     mayFollowUp: await AllowFollowUpWorkForFleet(currentJob().vehicle?.fleetId),
     wrenchNumber: decodeText(device.get('setting_torquewrenchnumber') ?? ''),
-    ...voice,
+    ...dialogs,
   }
 }
 
 type Recorded = NonNullable<Awaited<ReturnType<typeof CheckForExistingDetails>>>
 
-/** The type comes first: it clears what the others bring. */
-async function load(form: WheelForm, { fields, goods, services, retorqueTimes, isObsolete, removed }: Recorded) {
+/** Puts the stored work into the form. The type of the work comes first, since its rules clear other fields. */
+async function fillFromRecordedWork(form: WheelForm, recorded: Recorded) {
+  const { fields, goods, services, retorqueTimes, isObsolete, removed } = recorded
   await set(form, 'work', 'worktype', fields.worktype ?? null)
-  Object.assign(form.work.values, fields, { '30MinRetorque': services.includes(service.retorque) || null })
-  Object.assign(form, { goods, services: services.filter(type => type !== service.retorque), retorque: retorqueTimes })
+  Object.assign(form.work.values, fields)
+  form.work.values['30MinRetorque'] = services.includes(service.retorque) || null
   form.work.isObsolete = isObsolete
-  await changes.work.wheelremoved!(form)
+  form.goods = goods
+  form.services = services.filter(type => type !== service.retorque)
+  form.retorque = retorqueTimes
+  await afterChange.work.wheelremoved!(form)
   if (!removed) return
   Object.assign(form.removed.values, removed.fields)
   form.removed.isObsolete = removed.isObsolete
@@ -74,8 +88,8 @@ async function load(form: WheelForm, { fields, goods, services, retorqueTimes, i
 
 const file = 'wheelposition'
 
-/** Of the first that counts: the work itself before what belongs to it. */
-const firstWork = (jobId: string, on: Queries) =>
+/** Selects the first item of the class "work". Items that stand for themselves come before those below others. */
+const selectFirstWork = (jobId: string, on: Queries) =>
   on
     .selectFrom('workitems')
     .innerJoin('cache_workitemtypes as types', 'types.id', 'workitemtypeid')
@@ -86,18 +100,19 @@ const firstWork = (jobId: string, on: Queries) =>
     .orderBy('workitems.id')
     .limit(1)
 
-/** Fills what is empty, in its order, as long as the two tyres are the same. */
-async function takeOver(form: WheelForm, part: Part, other: TyreIdentity) {
+/** Fills the empty fields of the tyre from another tyre, up to the first field in which the two differ. */
+async function fillFromSimilarTyre(form: WheelForm, part: Part, other: TyreIdentity) {
   const { values } = form[part]
-  const empty = identityFields.filter(field => values[field] === null)
+  const emptyBefore = identityFields.filter(field => values[field] === null)
   for (const field of identityFields) {
     if (values[field] === null) Object.assign(values, { [field]: other[field] })
     else if (!isSameChoice(values[field], other[field])) break
   }
-  if (empty.some(field => values[field] !== null)) await judgeTyre(tyreOf(form, part), tyreRules(form, part))
+  const hasChanged = emptyBefore.some(field => values[field] !== null)
+  if (hasChanged) await judgeTyre(tyreOf(form, part), tyreRules(form, part))
 }
 
-/** On one axle the tyres are mostly alike. */
+/** Fills in the tyre from other work on the same axle, where the tyres are mostly alike. */
 async function RecommendWheelPositionDetails(
   form: WheelForm,
   { jobId, position }: Wheel,
@@ -105,57 +120,60 @@ async function RecommendWheelPositionDetails(
   on: Queries = database,
 ) {
   const { CompanyHasLiveStock, LocationHasLiveStock } = form.visit.settings
-  if (CompanyHasLiveStock || LocationHasLiveStock || identityFields.every(field => form.work.values[field] !== null))
-    return
+  if (CompanyHasLiveStock || LocationHasLiveStock) return
+  if (identityFields.every(field => form.work.values[field] !== null)) return
   const other = await oneDecoded(
-    firstWork(jobId, on)
+    selectFirstWork(jobId, on)
       .where('wheelposition', 'like', `${position.charAt(0)}%`)
       .where('workitemtypeid', '!=', WorkItemType.TyreRemoval)
       .where('workitems.id', '!=', existingId ?? 0),
     failure('RecommendWheelPositionDetails', 'Failed to read the work on the same axle', 203, file),
   )
-  if (!other) return
-  await takeOver(form, 'work', await identityOfRow(other, on))
+  if (other) await fillFromSimilarTyre(form, 'work', await identityOfRow(other, on))
 }
 
-/** Once a visit, when the fitter first looks at the tyre that came off: mostly it was like the new one. */
+/**
+ * Fills in the tyre that came off from the new one, since the two are mostly alike. This happens once, when the fitter
+ * first opens its details.
+ */
 export async function PrepopulateRemovedTyreDetails(form: WheelForm) {
   if (form.isRemovedTyreFilled || form.visit.hasLiveStock) return
-  await takeOver(form, 'removed', form.work.values)
+  await fillFromSimilarTyre(form, 'removed', form.work.values)
   await offerFor(tyreOf(form, 'removed'), tyreRules(form, 'removed'))
   form.isRemovedTyreFilled = true
 }
 
-/** The line for the casing that is made of the removed tyre stands with the casing. */
-async function openCasing(form: WheelForm) {
-  const part = removedPart(form)
+/** Fills in the stock line of the removed tyre's casing. It is stored with the queued casing, not with the work. */
+async function fillCasingStockId(form: WheelForm) {
+  const part = partOfRemovedTyre(form)
   if (!part) return
   await PopulateCasingStockIdDropdown(form, part)
-  const line = wholeNumber(form.stock?.previousCasingDetails?.casingStockId)
-  if (form.casingStockIds[part].lines.some(({ value }) => value === line)) form[part].values.casingstockid = line
+  const stockId = wholeNumber(form.stock?.previousCasingDetails?.casingStockId)
+  const isOffered = form.casingStockIds[part].lines.some(({ value }) => value === stockId)
+  if (isOffered) form[part].values.casingstockid = stockId
 }
 
-/** What the fitter sees when the wheel opens: its work, or an empty form. */
-export async function openWheel(wheel: Wheel, voice: Voice) {
+/** Gives the form as the fitter sees it when the wheel opens, with the stored work if there is any. */
+export async function openWheel(wheel: Wheel, dialogs: FitterDialogs) {
   const lists = await readLists(wheel.jobId, currentJob().vehicle?.wheelPositions ?? [])
-  const visit = await readVisit(lists, wheel.position, voice)
+  const visit = await readVisit(lists, wheel.position, dialogs)
   const form = newForm(visit, {
     plainPhotos: await loadPlainPhotos(wheel),
     typedPhotos: await PopulateAdditionalPhotos(wheel, { settings: visit.settings, inspection: visit.inspection }),
     stock: visit.hasLiveStock ? await readStock(wheel) : null,
   })
-  // A quick inspection keeps what it had when its type was chosen.
+  // For a quick inspection the rules of the vehicle's type run only here, before the type of the work is set.
   applyVehicleType(form)
 
   const recorded = await CheckForExistingDetails(wheel.jobId, wheel.position)
   const fitted = fittedStock(form)
-  if (recorded) await load(form, recorded)
+  if (recorded) await fillFromRecordedWork(form, recorded)
   else if (fitted) await AutoPopulateFieldsByFittedStock(form, fitted)
   if (!recorded?.isUnlisted) await RecommendWheelPositionDetails(form, wheel, recorded?.id ?? null)
   applyVehicleType(form)
-  if (visit.inspection) await inspectOnly(form)
+  if (visit.inspection) await setUpInspection(form)
   for (const part of ['work', 'removed'] as const) await offerFor(tyreOf(form, part), tyreRules(form, part))
-  await openCasing(form)
+  await fillCasingStockId(form)
   if (takesWrenchNumber(form) && visit.wrenchNumber) form.work.values.torquewrenchnumber = visit.wrenchNumber
   const stored: StoredWork = {
     id: recorded?.id ?? null,
@@ -166,29 +184,30 @@ export async function openWheel(wheel: Wheel, voice: Voice) {
   return { form, lists, stored }
 }
 
-/** After what was entered before the page ended has been put in. */
-export async function followDraft(form: WheelForm) {
-  await matchStock(form)
-  // Another casing can have got the made-up number meanwhile.
-  for (const { values } of [form.work, form.removed])
-    if (values.nocasingbarcode) values.casingbarcode = suggestedBarcode()
-  const part = removedPart(form)
+/** Brings the form up to date after a draft was put into it. */
+export async function updateRestoredForm(form: WheelForm) {
+  await matchChosenStock(form)
+  // Another casing can have got the suggested barcode since the draft was written.
+  for (const { values } of [form.work, form.removed]) {
+    if (values.nocasingbarcode) values.casingbarcode = nextCasingBarcode()
+  }
+  const part = partOfRemovedTyre(form)
   if (part) await PopulateCasingStockIdDropdown(form, part)
 }
 
-/** The brand or pattern of the wheel before; null where its work has none. */
-export async function copyFrom(
+/** Gives the tyre's brand or pattern at another wheel. Null means that the wheel has no work. */
+export async function readBrandOrPattern(
   jobId: string,
   position: string,
   field: 'brand' | 'pattern',
 ): Promise<{ choice: Choice | null } | null> {
   const work = await oneDecoded(
-    firstWork(jobId, database).where('wheelposition', '=', position),
+    selectFirstWork(jobId, database).where('wheelposition', '=', position),
     failure(`button_copy${field} on click`, `Failed to get tyre ${field} Id from previous wheel position`, 202, file),
   )
   if (!work) return null
-  const id = field === 'brand' ? work.tyrebrandid : work.tyrepatternid
-  const name =
-    field === 'brand' ? await GetTyreBrandName_ForBrandId(id) : (await GetPatternByPatternId(id))?.pattern_combined
+  const isBrand = field === 'brand'
+  const id = isBrand ? work.tyrebrandid : work.tyrepatternid
+  const name = isBrand ? await GetTyreBrandName_ForBrandId(id) : (await GetPatternByPatternId(id))?.pattern_combined
   return { choice: name && name !== -1 ? { value: id!, text: name } : null }
 }

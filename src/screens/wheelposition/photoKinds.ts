@@ -3,11 +3,11 @@ import { wholeNumber } from '@/database/text'
 import type { Inspection } from '@/jobs/kind'
 import type { CompanySettings } from '@/server/companySettings'
 
-/** What of the form decides on the photos. Texts stand as the fields show them. */
+/** What the rules of the photos read of the form. Texts are as the fitter has typed them. */
 export interface PhotoForm {
   settings: CompanySettings
   inspection: Inspection | null
-  /** Its field rules; null where none are in force. */
+  /** The field rules of the vehicle's type. Null means that none are in force. */
   vehicleType: Partial<
     Record<'DamageSize' | 'TorquedTo' | 'TorqueTagNumber' | 'TorqueWrenchNumber', number | null>
   > | null
@@ -27,7 +27,9 @@ interface Control {
 }
 
 interface Kind {
-  /** All that are taken stay on the screen, and go together. Of other kinds it has the latest. */
+  /**
+   * The wheel can have several photos of this kind, which are deleted together. Of other kinds only the latest shows.
+   */
   several?: true
   comment: string
   section: string
@@ -40,10 +42,12 @@ interface Kind {
   isDemanded: (form: PhotoForm, photos: TypedPhotos) => boolean
 }
 
+/** The types of the services that are repairs. */
 const repairs = [6, 7, 8]
+/** The state of a field that the type of the vehicle hides. */
 const hidden = 2
 
-/** "12A" is 12, and 0.5 is 0. */
+/** Tells whether the text begins with a whole number other than 0: "12A" does, "0.5" does not. */
 export const isAmount = (text: string) => (wholeNumber(text) ?? 0) !== 0
 
 const always = () => true
@@ -60,7 +64,7 @@ const hasTorque = (form: PhotoForm, field?: 'TorquedTo' | 'TorqueTagNumber' | 'T
 const hasDamageSize = (form: PhotoForm, ...workTypes: number[]) =>
   isWorkedOn(form) && workTypes.includes(form.workType!) && [0, 1].includes(form.vehicleType?.DamageSize ?? hidden)
 
-/** In the order in which the form shows them; the last two belong to the removed tyre. */
+/** The kinds in the order of the form. The last two belong to the removed tyre. */
 export const photoKinds = {
   TreadBefore: {
     several: true,
@@ -266,10 +270,10 @@ export const photoKinds = {
 
 export type PhotoKind = keyof typeof photoKinds
 
-/** Of the wheel, as the screen has them. */
+/** The wheel's photos as the screen shows them. */
 export interface TypedPhotos {
-  held: Record<PhotoKind, { id: number; image: string }[]>
-  /** The fitter entered a torque while there was no photo of the wrench. */
+  byKind: Record<PhotoKind, { id: number; image: string }[]>
+  /** The fitter has entered a torque without a photo of the wrench, so that one is demanded. */
   forceTorquePhoto: boolean
 }
 
@@ -278,25 +282,25 @@ export const kinds = Object.entries(photoKinds) as [PhotoKind, Kind][]
 const areDemanded = ({ settings }: PhotoForm) =>
   settings.AdditionalPhotosEnabled === true && settings.AdditionalPhotosMandatory === true
 
-const missing = (form: PhotoForm, photos: TypedPhotos, ofRepair: boolean) =>
-  areDemanded(form)
-    ? kinds
-        .filter(
-          ([kind, { isShown, isDemanded }]) =>
-            (isShown === isRepaired) === ofRepair &&
-            isShown(form) &&
-            isDemanded(form, photos) &&
-            !photos.held[kind].length,
-        )
-        .map(([kind]) => kind)
-    : []
+function findMissing(form: PhotoForm, photos: TypedPhotos, candidates: typeof kinds): PhotoKind[] {
+  if (!areDemanded(form)) return []
+  return candidates
+    .filter(([kind, { isShown, isDemanded }]) => {
+      const isMissing = !photos.byKind[kind].length
+      return isMissing && isShown(form) && isDemanded(form, photos)
+    })
+    .map(([kind]) => kind)
+}
+
+const repairKinds = kinds.filter(([, { isShown }]) => isShown === isRepaired)
+const otherKinds = kinds.filter(([, { isShown }]) => isShown !== isRepaired)
 
 /**
- * Those without which the wheel is not saved. None of what the form hides; the removed tyre's also while its details
- * are closed.
+ * Finds the photos without which the wheel can't be saved, except those of a repair. Photos that the form hides are not
+ * demanded, but those of the removed tyre are, even while its dialog is closed.
  */
-export const missingPhotos = (form: PhotoForm, photos: TypedPhotos) =>
-  form.inspection ? [] : missing(form, photos, false)
+export const findMissingPhotos = (form: PhotoForm, photos: TypedPhotos) =>
+  form.inspection ? [] : findMissing(form, photos, otherKinds)
 
-/** Asked for in any job. */
-export const missingRepairPhotos = (form: PhotoForm, photos: TypedPhotos) => missing(form, photos, true)
+/** Finds the missing photos of a repair, which an inspection demands too. */
+export const findMissingRepairPhotos = (form: PhotoForm, photos: TypedPhotos) => findMissing(form, photos, repairKinds)

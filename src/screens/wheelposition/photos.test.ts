@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { rows } from '~test/database'
-import { missingPhotos, missingRepairPhotos, photoKinds, type PhotoForm, type PhotoKind } from './photoKinds'
+import { findMissingPhotos, findMissingRepairPhotos, photoKinds, type PhotoForm, type PhotoKind } from './photoKinds'
 import {
   CancelAdditionalPhotos,
   deletePlainPhoto,
@@ -10,7 +10,7 @@ import {
   savePlainPhotos,
   takePlainPhoto,
   takeTypedPhoto,
-  torqueEntered,
+  updateForcedTorquePhoto,
 } from './photos'
 
 const wheel = { jobId: '7', position: 'A1', label: `Position d'une roue` }
@@ -90,7 +90,7 @@ test('a photo that outlived the page neither doubles the one that was stored mea
 })
 
 const images = (photos: Awaited<ReturnType<typeof PopulateAdditionalPhotos>>, kind: PhotoKind) =>
-  photos.held[kind].map(({ image }) => image)
+  photos.byKind[kind].map(({ image }) => image)
 
 test('of some kinds all photos are shown and go together, of others the latest', async () => {
   const photos = await PopulateAdditionalPhotos(wheel, fit)
@@ -118,7 +118,7 @@ test('of some kinds all photos are shown and go together, of others the latest',
 
 test('a typed photo that could not be stored does not count as taken, and one that could not be deleted still does', async () => {
   const photos = await PopulateAdditionalPhotos(wheel, fit)
-  torqueEntered(photos, '450.0', settings)
+  updateForcedTorquePhoto(photos, '450.0', settings)
   await refuse('insert')
   await expect(takeTypedPhoto(wheel, photos, 'Torque', 'one', 'Camera', '450.0')).rejects.toThrow()
   expect([images(photos, 'Torque'), photos.forceTorquePhoto]).toEqual([[], true])
@@ -157,8 +157,8 @@ test.each<[string, Partial<PhotoForm>, PhotoKind[]]>([
   ['a repair whose damage size may be left out', { workType: 26, vehicleType: { DamageSize: 1 } }, []],
 ])('photos are demanded for %s, as far as the form shows them', async (_, form, expected) => {
   const photos = await PopulateAdditionalPhotos(wheel, fit)
-  torqueEntered(photos, form.torque ?? '', settings)
-  const missing = missingPhotos({ ...fit, ...form }, photos)
+  updateForcedTorquePhoto(photos, form.torque ?? '', settings)
+  const missing = findMissingPhotos({ ...fit, ...form }, photos)
   expect(missing.filter(kind => !usual.includes(kind))).toEqual(expected)
   expect(missing.filter(kind => usual.includes(kind))).toEqual(usual)
 })
@@ -170,17 +170,17 @@ test('no photo is demanded of an inspection, or where the company leaves it to t
     { inspection: 'individual' },
     { settings: { AdditionalPhotosEnabled: true } },
   ]
-  for (const form of forms) expect(missingPhotos({ ...fit, ...form }, photos)).toEqual([])
+  for (const form of forms) expect(findMissingPhotos({ ...fit, ...form }, photos)).toEqual([])
 })
 
 test('a repair is shown in three photos', async () => {
   const photos = await PopulateAdditionalPhotos(wheel, fit)
   const repair = { ...fit, services: [12, 7] }
   expect(photoKinds.RepMaterial.isShown(fit)).toBe(false)
-  expect(missingRepairPhotos(fit, photos)).toEqual([])
+  expect(findMissingRepairPhotos(fit, photos)).toEqual([])
   await takeTypedPhoto(wheel, photos, 'RepMaterial', 'one', 'Camera', '')
-  expect(missingRepairPhotos(repair, photos)).toEqual(['RepairPhoto', 'CompleteRep'])
-  expect(missingRepairPhotos({ ...repair, settings: { AdditionalPhotosEnabled: true } }, photos)).toEqual([])
+  expect(findMissingRepairPhotos(repair, photos)).toEqual(['RepairPhoto', 'CompleteRep'])
+  expect(findMissingRepairPhotos({ ...repair, settings: { AdditionalPhotosEnabled: true } }, photos)).toEqual([])
 })
 
 test.each([

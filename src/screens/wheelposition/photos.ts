@@ -26,33 +26,34 @@ export interface Wheel {
 
 const commentOf = ({ label, position }: Wheel) => `${label}: ${position}`
 
+/** A photo of the whole wheel. */
 interface PlainPhoto {
-  /** Of the row that it has, or takes over. */
+  /** The id of its row. A new photo has that of the photo that it replaces. */
   id: number | null
   image: string
   isStored: boolean
 }
 
-/** One from each source. */
+/** A wheel has at most one from each source. */
 export type PlainPhotos = Record<Source, PlainPhoto | null>
 
-const held = (photo: { id: number | null; image: string | null } | null): PlainPhoto | null =>
-  photo?.image ? { id: photo.id, image: photo.image, isStored: true } : null
+const toPlainPhoto = (row: { id: number | null; image: string | null } | null): PlainPhoto | null =>
+  row?.image ? { id: row.id, image: row.image, isStored: true } : null
 
 const readPlain = {
   Camera: GetCameraPhotoDetailsByJobAndWheelPosition,
   Gallery: GetGalleryPhotoDetailsByJobAndPosition,
 }
 
-/** Where they can't be read, the screen opens without them. */
+/** If they can't be read, the screen opens without them. */
 export const loadPlainPhotos = async ({ jobId, position }: Wheel): Promise<PlainPhotos> => ({
-  Camera: held(await nullIfFailed(readPlain.Camera(jobId, position))),
-  Gallery: held(await nullIfFailed(readPlain.Gallery(jobId, position))),
+  Camera: toPlainPhoto(await nullIfFailed(readPlain.Camera(jobId, position))),
+  Gallery: toPlainPhoto(await nullIfFailed(readPlain.Gallery(jobId, position))),
 })
 
 /**
- * Once: a photo that is written again is uploaded again. It takes the place of what the wheel has now: the id that it
- * was held with can have gone to another photo while the page was closed.
+ * Stores the photos that are not stored yet. The others are left alone, since a photo that is written again is uploaded
+ * again. The id of the photo to replace is read again, because a draft can be older than the wheel's photos.
  */
 export const savePlainPhotos = (wheel: Wheel, photos: PlainPhotos, on: Queries = database) =>
   transaction(async tx => {
@@ -70,7 +71,7 @@ export const savePlainPhotos = (wheel: Wheel, photos: PlainPhotos, on: Queries =
     }
   }, on)
 
-/** It takes the place of a stored one at once. Where there is none, it waits for the save. */
+/** Replaces a stored photo at once. If there is none, the new one is stored by the save. */
 export async function takePlainPhoto(wheel: Wheel, photos: PlainPhotos, image: string, source: Source) {
   const id = photos[source]?.id ?? null
   photos[source] = { id, image, isStored: false }
@@ -78,34 +79,33 @@ export async function takePlainPhoto(wheel: Wheel, photos: PlainPhotos, image: s
 }
 
 export async function deletePlainPhoto({ jobId, position }: Wheel, photos: PlainPhotos, source: Source) {
-  await (source === 'Camera' ? DeleteCameraPhotosByPositionAndJobId : DeleteGalleryPhotosByPositionAndJobId)(
-    jobId,
-    position,
-  )
+  if (source === 'Camera') await DeleteCameraPhotosByPositionAndJobId(jobId, position)
+  else await DeleteGalleryPhotosByPositionAndJobId(jobId, position)
   photos[source] = null
 }
 
 const hasSeveral = (kind: PhotoKind) => 'several' in photoKinds[kind]
 
-function hold({ held }: TypedPhotos, kind: PhotoKind, id: number, image: string) {
-  held[kind] = [...(hasSeveral(kind) ? held[kind] : []), { id, image }]
+function addPhoto({ byKind }: TypedPhotos, kind: PhotoKind, id: number, image: string) {
+  const earlier = hasSeveral(kind) ? byKind[kind] : []
+  byKind[kind] = [...earlier, { id, image }]
 }
 
-/** Where they can't be read, the screen opens without them. */
+/** If they can't be read, the screen opens without them. */
 export async function PopulateAdditionalPhotos(
   { jobId, position }: Wheel,
   form: Pick<PhotoForm, 'settings' | 'inspection'>,
 ): Promise<TypedPhotos> {
-  const none = Object.fromEntries(kinds.map(([kind]) => [kind, []])) as unknown as TypedPhotos['held']
-  const photos = { held: none, forceTorquePhoto: false }
+  const none = Object.fromEntries(kinds.map(([kind]) => [kind, []])) as unknown as TypedPhotos['byKind']
+  const photos = { byKind: none, forceTorquePhoto: false }
   const stored = isWorkedOn(form) ? await nullIfFailed(GetPhotoDetailsByJobAndWheelPosition(jobId, position)) : null
   for (const { id, type, image } of stored?.photos ?? []) {
-    if (type !== null && Object.hasOwn(photoKinds, type)) hold(photos, type as PhotoKind, id, image ?? '')
+    if (type !== null && Object.hasOwn(photoKinds, type)) addPhoto(photos, type as PhotoKind, id, image ?? '')
   }
   return photos
 }
 
-/** Stored at once. One that could not be is not held either. */
+/** Stores the photo at once. The screen shows it only if that succeeds. */
 export async function takeTypedPhoto(
   wheel: Wheel,
   photos: TypedPhotos,
@@ -122,11 +122,14 @@ export async function takeTypedPhoto(
     wheelPos: wheel.position,
     imageSource: source,
   })
-  hold(photos, kind, id, image)
+  addPhoto(photos, kind, id, image)
   if (kind === 'Torque') photos.forceTorquePhoto = false
 }
 
-/** Earlier photos of a kind that has one stay stored: the next visit shows the latest of them. */
+/**
+ * Deletes the photos of this kind that the screen has. Of a kind with a single photo, earlier ones stay stored, and the
+ * latest of them shows when the wheel opens again.
+ */
 export async function deleteTypedPhotos(
   { jobId, position }: Wheel,
   photos: TypedPhotos,
@@ -134,18 +137,25 @@ export async function deleteTypedPhotos(
   torque: string,
 ) {
   if (hasSeveral(kind)) await DeleteJobPhotosByTypeAndPosition(kind, position, jobId)
-  else for (const { id } of photos.held[kind]) await DeletePhotos_ByPhotoId(id, jobId)
-  photos.held[kind] = []
+  else for (const { id } of photos.byKind[kind]) await DeletePhotos_ByPhotoId(id, jobId)
+  photos.byKind[kind] = []
   if (kind === 'Torque' && !isAmount(torque)) photos.forceTorquePhoto = false
 }
 
-/** For the fitter's entry, not for a loaded one. */
-export function torqueEntered(photos: TypedPhotos, torque: string, { AdditionalPhotosEnabled }: PhotoForm['settings']) {
+/** Demands a photo of the torque wrench when the fitter enters a torque. A torque that was loaded demands none. */
+export function updateForcedTorquePhoto(
+  photos: TypedPhotos,
+  torque: string,
+  { AdditionalPhotosEnabled }: PhotoForm['settings'],
+) {
   if (!isAmount(torque)) photos.forceTorquePhoto = false
-  else if (AdditionalPhotosEnabled && !photos.held.Torque.length) photos.forceTorquePhoto = true
+  else if (AdditionalPhotosEnabled && !photos.byKind.Torque.length) photos.forceTorquePhoto = true
 }
 
-/** Several works can share a wheel, with its photos and stock. Work that has lost it counts too. */
+/**
+ * Tells whether the job has any work at the wheel. Several works can share a wheel, with its photos and stock. Work
+ * that lost this wheel when the axles changed counts too, since its photos and stock are still here.
+ */
 export const hasWork = async (jobId: string, position: string, on: Queries) =>
   (await one(
     on
@@ -161,8 +171,8 @@ export const hasWork = async (jobId: string, position: string, on: Queries) =>
   )) !== null
 
 /**
- * A wheel that is left without work keeps no photos. Where that can't be told they stay, and nobody is kept on the
- * screen.
+ * Deletes the photos of a wheel that has no work when the fitter leaves it. If that fails they stay, and the fitter can
+ * leave the screen all the same.
  */
 export const CancelAdditionalPhotos = ({ jobId, position }: Wheel) =>
   nullIfFailed(

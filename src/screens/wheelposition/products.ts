@@ -6,8 +6,8 @@ import { GetOtcProductByFields } from '@/reference/products'
 import { NONE, type TyreIdentity } from '@/reference/tyreIdentity'
 
 /**
- * The product that the form describes, by the texts it shows; null where the catalogue has none. Without the obsolete
- * flag there is none.
+ * Finds the catalogue's product for the tyre on the form. Null means that there is none, or that the form does not say
+ * all that the search needs.
  */
 export async function productOf(
   tyre: TyreIdentity,
@@ -15,15 +15,8 @@ export async function productOf(
   on: Queries = database,
 ): Promise<number | null> {
   const { brand, size, pattern, loadindex, speedrating, neworremould } = tyre
-  if (
-    !brand ||
-    !size ||
-    !pattern ||
-    !loadindex ||
-    !speedrating ||
-    [loadindex.value, speedrating.value].includes(NONE.value)
-  )
-    return null
+  if (!brand || !size || !pattern || !loadindex || !speedrating) return null
+  if (loadindex.value === NONE.value || speedrating.value === NONE.value) return null
   const chosen = {
     brandId: brand.value,
     sizeId: size.value,
@@ -44,9 +37,9 @@ export const DeleteRemovedTyreDetails = (parentWorkItemId: number, on: Queries =
   )
 
 /**
- * After a change of the work type: a removal has no other removed tyre, and what was one keeps no reasons of its own.
- * Those of its removed tyre stay, and those that other work was ordered with. A tyre that was removed with work at
- * another wheel stands for itself from then on.
+ * Clears what does not go with the new type of the work. Work that has become a removal has no removed tyre below it.
+ * Work that was a removal loses its removal reasons; work that never was one keeps those that it was ordered with.
+ * `previousType` is null for a removed tyre whose own work is at another wheel. Other work makes it an item of its own.
  */
 export const ClearTyreRemovalReasons = (
   parentWorkItemId: number,
@@ -57,11 +50,11 @@ export const ClearTyreRemovalReasons = (
   transaction(async tx => {
     if (workType !== WorkItemType.TyreRemoval) {
       if (previousType !== null && previousType !== WorkItemType.TyreRemoval) return
-      const alone =
-        previousType === null ? ({ isparent: 'true', parentworkitemid: null, apiparentworkitemid: null } as const) : {}
-      const none = { tyreremovalreason: null, additionaltyreremovalreasons: null, unknownremovalreason: null, ...alone }
+      const noReasons = { tyreremovalreason: null, additionaltyreremovalreasons: null, unknownremovalreason: null }
+      const noParent = { isparent: 'true', parentworkitemid: null, apiparentworkitemid: null } as const
+      const changes = previousType === null ? { ...noReasons, ...noParent } : noReasons
       await run(
-        tx.updateTable('workitems').set(none).where('id', '=', parentWorkItemId),
+        tx.updateTable('workitems').set(changes).where('id', '=', parentWorkItemId),
         failure('ClearTyreRemovalReasons', 'Failed to clear the removal reasons', 202, 'wheelposition'),
       )
     } else if (previousType !== null) {
@@ -70,9 +63,9 @@ export const ClearTyreRemovalReasons = (
   }, on)
 
 /**
- * The fields of the removed tyre that are emptied when there was none, in this order. The others keep what they hold.
+ * The fields that are cleared, in this order, when the fitter says that no tyre was removed. The others keep theirs.
  */
-export const emptiedWithoutRemovedTyre = [
+export const clearedWithoutRemovedTyre = [
   'tyreremovalreason',
   'othertyreremovalreason',
   'casingdestination',

@@ -8,19 +8,21 @@ import { GetOtcProductByOtcRef } from '@/reference/products'
 import { identityOf, isRemouldOf } from '@/reference/tyreIdentity'
 import { entriesOf, type Part, type Values } from './fields'
 
-/** Several are a list; the column for one then says that there are others. */
-const reasonsOf = ({ tyreremovalreason, additionaltyreremovalreasons: all }: WorkItem) =>
-  tyreremovalreason === null
-    ? []
-    : isSet(all)
-      ? all!
-          .split('^')
-          .map(wholeNumber)
-          .filter(id => id !== null)
-      : [tyreremovalreason]
+/** Several reasons stand in a column of their own, and the column for a single one then has "other". */
+function readReasons({ tyreremovalreason, additionaltyreremovalreasons }: WorkItem): number[] {
+  if (tyreremovalreason === null) return []
+  if (!isSet(additionaltyreremovalreasons)) return [tyreremovalreason]
+  return additionaltyreremovalreasons!
+    .split('^')
+    .map(wholeNumber)
+    .filter(id => id !== null)
+}
 
-/** A product that still exists decides, on whether it is obsolete too. */
-async function identityOfFitted(item: WorkItem, on: Queries) {
+/**
+ * Reads the details of the fitted tyre from its product. If the catalogue no longer has the product, they come from the
+ * item.
+ */
+async function readFittedTyre(item: WorkItem, on: Queries) {
   const product = await GetOtcProductByOtcRef(item.otc_ref, on)
   if (!product) return { identity: await identityOfRow(item, on), isObsolete: yesOrNo(item.isObsolete) }
   const { brandid, sizeid, patternid, loadIndex, speedRating, isRemould, isObsolete } = product
@@ -44,7 +46,7 @@ export const identityOfRow = (item: WorkItem, on: Queries) =>
     on,
   )
 
-/** What stands in the item, as the form shows it. */
+/** Gives the item's columns as values of the form. */
 function readFields<Of extends Part>(part: Of, item: WorkItem): Partial<Values<Of>> {
   const values = entriesOf(part).flatMap(([key, { cell }]) =>
     cell ? [[key, cell.shown(item[cell.column] ?? null)]] : [],
@@ -52,28 +54,32 @@ function readFields<Of extends Part>(part: Of, item: WorkItem): Partial<Values<O
   return Object.fromEntries(values) as Partial<Values<Of>>
 }
 
-/** The casing is of a tyre that came off, and only a fit can be of a casing of the warehouse. */
-function workFieldsOf(item: WorkItem): Partial<Values<'work'>> {
+/** Leaves out fields that the type of the work does not have. The columns can still hold values of an earlier type. */
+function readWorkFields(item: WorkItem): Partial<Values<'work'>> {
   const { casingbarcode, casingdestination, thirdpartycasingbarcode, wmsfitcop, ...fields } = readFields('work', item)
   if (item.workitemtypeid === WorkItemType.WarehouseFit) return { ...fields, wmsfitcop }
   if (item.workitemtypeid !== WorkItemType.TyreRemoval) return fields
-  return { ...fields, casingbarcode, casingdestination, thirdpartycasingbarcode, tyreremovalreason: reasonsOf(item) }
+  return { ...fields, casingbarcode, casingdestination, thirdpartycasingbarcode, tyreremovalreason: readReasons(item) }
 }
 
-const retorqueTimes = ({ isparent, ReTorqueTime_Original, ReTorqueTime }: WorkItem) =>
+const readRetorqueTimes = ({ isparent, ReTorqueTime_Original, ReTorqueTime }: WorkItem) =>
   isparent === 'false' ? { original: null, current: null } : { original: ReTorqueTime_Original, current: ReTorqueTime }
 
-async function removedTyre(item: WorkItem, on: Queries) {
+async function readRemovedTyre(item: WorkItem, on: Queries) {
   return {
     otcRef: wholeNumber(item.otc_ref),
     isObsolete: item.isObsolete === 'true',
-    fields: { ...(await identityOfRow(item, on)), ...readFields('removed', item), tyreremovalreason: reasonsOf(item) },
+    fields: {
+      ...(await identityOfRow(item, on)),
+      ...readFields('removed', item),
+      tyreremovalreason: readReasons(item),
+    },
   }
 }
 
 /**
- * Reads all of a wheel's work before the form takes any of it; null where there is none. A read that fails rejects:
- * from a form that lacks something the next save would wipe it.
+ * Reads all work at a wheel. Null means that there is none. It rejects if anything can't be read, since the next save
+ * would wipe what the form lacks.
  */
 export async function CheckForExistingDetails(jobId: string, position: string, on: Queries = database) {
   const file = 'wheelposition'
@@ -117,22 +123,22 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
       .map(({ workitemtypeid }) => workitemtypeid!)
   const removed = children.find(({ workitemtypeid }) => workitemtypeid === WorkItemType.TyreRemoval)
 
-  const { identity, isObsolete } = await identityOfFitted(item, on)
+  const { identity, isObsolete } = await readFittedTyre(item, on)
   return {
-    /** What the next save writes over. */
+    /** The item that the next save writes over. */
     id: item.id,
-    /** Null where only a removed tyre was found. */
+    /** Null means that only a removed tyre was found, whose own work is at another wheel. */
     previousType: isPrimary ? item.workitemtypeid : null,
     otcRef: wholeNumber(item.otc_ref),
-    /** Null where nothing says so. */
+    /** Null means that this is not known. */
     isObsolete,
-    fields: { ...identity, ...workFieldsOf(item) },
-    /** It has a tyre that the device's catalogue lacks. */
+    fields: { ...identity, ...readWorkFields(item) },
+    /** The item has a brand or a size that the device's catalogue lacks. */
     isUnlisted: (Number(item.tyrebrandid) > 0 && !identity.brand) || (Number(item.tyresizeid) > 0 && !identity.size),
-    retorqueTimes: retorqueTimes(item),
-    removed: removed ? await removedTyre(removed, on) : null,
+    retorqueTimes: readRetorqueTimes(item),
+    removed: removed ? await readRemovedTyre(removed, on) : null,
     goods: typesOf(WorkClass.Goods),
-    /** With the retorque, which has a switch of its own. */
+    /** The retorque is among them, although the form has a field of its own for it. */
     services: typesOf(WorkClass.Services),
   }
 }

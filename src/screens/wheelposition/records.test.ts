@@ -8,7 +8,7 @@ import { storeJob } from '@/jobs/saveLocally'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 import { ReadJobDetailsFromQueue } from '@/upload/payloadReading'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
-import { set, setSupplied, type } from './changes'
+import { set, setSupplied, typeText } from './changes'
 import { openWheel } from './open'
 import { takeTypedPhoto } from './photos'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
@@ -32,7 +32,7 @@ beforeEach(async () => {
 const wheel = (position = 'A1') => ({ jobId: session.get('currentjobid')!, position, label: 'Wheel Position' })
 
 async function visit(position?: string) {
-  const { form, stored } = await openWheel(wheel(position), { notice() {}, mayReturnStock: async () => true })
+  const { form, stored } = await openWheel(wheel(position), { tellFitter() {}, mayReturnStock: async () => true })
   return { form, stored, save: () => SaveWheelPositionDetails(form, wheel(position), stored) }
 }
 
@@ -275,7 +275,7 @@ test('a tyre that the catalogue lacks stays with its work until another is chose
   )
   const { form, save } = await visit()
   expect(form.work.values.brand).toBeNull()
-  type(form, 'work', 'treaddepthmiddle', '7')
+  typeText(form, 'work', 'treaddepthmiddle', '7')
   expect([await save(), await tyre()]).toEqual([null, [88, 1, 99]])
   await set(form, 'work', 'brand', { value: 1, text: 'Nordal' })
   expect([await save(), await tyre()]).toEqual([null, [1, 1, null]])

@@ -13,16 +13,17 @@ import type { CompanySettings } from '@/server/companySettings'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { ProcessCasing, SetCasingBarcodeSequence } from './casings'
 import { entriesOf, type Part } from './fields'
-import { hasRemovedTyre, partOf, service, type WheelForm } from './form'
+import { hasRemovedTyre, OTHER_REASON, partOf, service, type WheelForm } from './form'
 import { lacksTread, WheelPositionMandatoryFieldsEntered } from './missing'
 import { hasWork, savePlainPhotos, type Wheel } from './photos'
 import { ClearTyreRemovalReasons, DeleteRemovedTyreDetails, productOf } from './products'
 import { identityOfRow } from './recordedWork'
-import { readMovable } from './stock'
-import { missingStock, recordStock, type StockRefusal } from './stockSave'
+import { readMovableStock } from './stock'
+import { findMissingStock, recordStock, type StockRefusal } from './stockSave'
 
-/** What stood at the wheel when it was opened. The id is that of the work that the next save writes over. */
+/** The work that was stored at the wheel when the form was read or last saved. */
 export interface StoredWork {
+  /** The item that the next save writes over. Null means that there is none yet. */
   id: number | null
   previousType: number | null
   goods: readonly number[]
@@ -32,13 +33,15 @@ export interface StoredWork {
 type Item = Partial<Insertable<Schema['workitems']>>
 
 const file = 'wheelposition'
-const done = 1
+const completed = 1
 
-const indexText = (chosen: TyreIdentity['loadindex']) =>
-  chosen === null ? null : chosen.value === NONE.value ? '' : chosen.text
+function indexText(chosen: TyreIdentity['loadindex']) {
+  if (chosen === null) return null
+  return chosen.value === NONE.value ? '' : chosen.text
+}
 const idOf = (chosen: TyreIdentity['brand']) => (chosen === null ? null : Number(chosen.value))
 
-const identityOfItem = ({ brand, size, pattern, loadindex, speedrating, neworremould }: TyreIdentity): Item => ({
+const identityColumns = ({ brand, size, pattern, loadindex, speedrating, neworremould }: TyreIdentity): Item => ({
   tyrebrandid: idOf(brand),
   tyresizeid: idOf(size),
   tyrepatternid: idOf(pattern),
@@ -48,21 +51,21 @@ const identityOfItem = ({ brand, size, pattern, loadindex, speedrating, neworrem
   SpeedRating: indexText(speedrating),
 })
 
-/** All that the form holds, hidden or not. */
-function itemOf(form: WheelForm, part: Part): Item {
+/** Gives the columns of all fields, hidden ones included. */
+function fieldColumns(form: WheelForm, part: Part): Item {
   const values = partOf(form, part).values as unknown as Record<string, never>
-  const cells = entriesOf(part).flatMap(([key, { cell }]) => (cell ? [[cell.column, cell.stored(values[key]!)]] : []))
-  const item: Item = { ...(Object.fromEntries(cells) as Item), ...identityOfItem(form[part].values) }
-  // The forms of agriculture and plant do without it.
+  const columns = entriesOf(part).flatMap(([key, { cell }]) => (cell ? [[cell.column, cell.stored(values[key]!)]] : []))
+  const item: Item = { ...(Object.fromEntries(columns) as Item), ...identityColumns(form[part].values) }
+  // The forms for agricultural vehicles and plant don't have this field.
   return form.visit.family === 'default' ? item : { ...item, ThirdPartyCasingBarcode: null }
 }
 
 /**
- * Up to the first other choice the tyre stays as it is stored, with what the device's catalogue lacks and the form
- * can't show.
+ * Keeps the stored brand, size and pattern, up to the first one that the fitter has changed. The device's catalogue can
+ * lack them. The form can't show them then, and its empty fields must not wipe them.
  */
-async function keepTyre(item: Item, stored: WorkItem, tx: Queries): Promise<Item> {
-  const shown = identityOfItem(await identityOfRow(stored, tx))
+async function keepUnchangedTyre(item: Item, stored: WorkItem, tx: Queries): Promise<Item> {
+  const shown = identityColumns(await identityOfRow(stored, tx))
   const kept = { ...item }
   for (const column of ['tyrebrandid', 'tyresizeid', 'tyrepatternid'] as const) {
     if (item[column] !== shown[column]) break
@@ -72,15 +75,20 @@ async function keepTyre(item: Item, stored: WorkItem, tx: Queries): Promise<Item
 }
 
 /**
- * Of several, the column for one says that there are others. One that the device does not know stays until another is
- * chosen.
+ * Several reasons stand in a column of their own, and the column for a single one then has "other". A stored reason
+ * that the device does not know stays until the fitter chooses one.
  */
-const reasonsOf = (reasons: readonly number[]): Item => ({
-  ...(reasons.length > 1
-    ? { tyreremovalreason: 14, additionaltyreremovalreasons: reasons.join('^') }
-    : { tyreremovalreason: reasons[0] ?? null, additionaltyreremovalreasons: '' }),
-  ...(reasons.length ? { unknownremovalreason: null } : {}),
-})
+function reasonColumns(reasons: readonly number[]): Item {
+  if (!reasons.length) return { tyreremovalreason: null, additionaltyreremovalreasons: '' }
+  if (reasons.length === 1) {
+    return { tyreremovalreason: reasons[0]!, additionaltyreremovalreasons: '', unknownremovalreason: null }
+  }
+  return {
+    tyreremovalreason: OTHER_REASON,
+    additionaltyreremovalreasons: reasons.join('^'),
+    unknownremovalreason: null,
+  }
+}
 
 async function insert(item: Item, location: string, description: string, tx: Queries): Promise<number> {
   return (await one(
@@ -98,8 +106,8 @@ async function savePrimary(
 ): Promise<number> {
   const { values, isObsolete } = form.work
   const item: Item = {
-    ...itemOf(form, 'work'),
-    completeddate: done,
+    ...fieldColumns(form, 'work'),
+    completeddate: completed,
     otc_ref: String(otcRef),
     isObsolete: String(isObsolete),
     ReTorqueTime_Original: form.retorque.original,
@@ -108,7 +116,7 @@ async function savePrimary(
     InitialTorqueTime: null,
     stockcode: null,
     strecord: null,
-    ...(values.worktype === WorkItemType.TyreRemoval ? reasonsOf(values.tyreremovalreason) : {}),
+    ...(values.worktype === WorkItemType.TyreRemoval ? reasonColumns(values.tyreremovalreason) : {}),
     ...(values.followupworkrequired ? {} : { followUpWorkOption: null }),
   }
   if (!existing) {
@@ -133,7 +141,7 @@ async function savePrimary(
   await run(
     tx
       .updateTable('workitems')
-      .set(await keepTyre(item, existing, tx))
+      .set(await keepUnchangedTyre(item, existing, tx))
       .where('id', '=', existing.id),
     failure('UpdateExistingDetails', 'Failed to update existing work item details', 202, file),
   )
@@ -167,9 +175,9 @@ async function UpdateRemovedTyreDetails(
     return
   }
   const item: Item = {
-    ...itemOf(form, 'removed'),
-    ...reasonsOf(form.removed.values.tyreremovalreason),
-    completeddate: done,
+    ...fieldColumns(form, 'removed'),
+    ...reasonColumns(form.removed.values.tyreremovalreason),
+    completeddate: completed,
     isObsolete: flagOf(form.removed.isObsolete),
     otc_ref: otcRef === null ? null : String(otcRef),
   }
@@ -177,7 +185,7 @@ async function UpdateRemovedTyreDetails(
     await run(
       tx
         .updateTable('workitems')
-        .set(await keepTyre(item, stored, tx))
+        .set(await keepUnchangedTyre(item, stored, tx))
         .where('id', '=', stored.id),
       failure('UpdateExistingRemovedTyreDetails', 'Failed to update existing removed tyre details', 202, file),
     )
@@ -185,7 +193,7 @@ async function UpdateRemovedTyreDetails(
     await insert(
       {
         ...item,
-        ...below(wheel, parentId),
+        ...childColumns(wheel, parentId),
         workitemtypeid: WorkItemType.TyreRemoval,
         apiparentworkitemid: await GetWorkItemAPIId_ForId(parentId, tx),
       },
@@ -196,14 +204,14 @@ async function UpdateRemovedTyreDetails(
   }
 }
 
-const below = ({ jobId, position }: Wheel, parentId: number): Item => ({
+const childColumns = ({ jobId, position }: Wheel, parentId: number): Item => ({
   jobid: jobId,
   wheelposition: position,
   parentworkitemid: parentId,
   tabletinitiated: 'true',
 })
 
-const suppliedSteps = {
+const suppliedLocations = {
   goods: {
     add: 'AddNewGoodsSuppliedItems',
     remove: 'DeleteRemovedGoodsSupplied',
@@ -216,7 +224,7 @@ const suppliedSteps = {
   },
 }
 
-/** Brings the goods or services below the work into line with what is ticked. */
+/** Adds and deletes the goods or services below the work, so that they are those that are ticked. */
 async function updateSupplied(
   side: 'goods' | 'services',
   ticked: readonly number[],
@@ -225,8 +233,8 @@ async function updateSupplied(
   parentId: number,
   tx: Queries,
 ) {
-  const failed = (step: 'add' | 'remove' | 'keep', told: string, code: number) =>
-    failure(suppliedSteps[side][step], `Failed to ${told} ${side}`, code, file)
+  const failed = (step: 'add' | 'remove' | 'keep', attempt: string, code: number) =>
+    failure(suppliedLocations[side][step], `Failed to ${attempt} ${side}`, code, file)
   const added = ticked.filter(type => !before.includes(type))
   const removed = before.filter(type => !ticked.includes(type))
   const kept = ticked.filter(type => before.includes(type))
@@ -234,7 +242,9 @@ async function updateSupplied(
     await run(
       tx
         .insertInto('workitems')
-        .values(added.map(workitemtypeid => ({ ...below(wheel, parentId), workitemtypeid, completeddate: done }))),
+        .values(
+          added.map(workitemtypeid => ({ ...childColumns(wheel, parentId), workitemtypeid, completeddate: completed })),
+        ),
       failed('add', 'save new', 201),
     )
   }
@@ -248,7 +258,7 @@ async function updateSupplied(
     await run(
       tx
         .updateTable('workitems')
-        .set({ completeddate: done })
+        .set({ completeddate: completed })
         .where('parentworkitemid', '=', parentId)
         .where('workitemtypeid', 'in', kept),
       failed('keep', 'update completed date for existing', 202),
@@ -256,7 +266,7 @@ async function updateSupplied(
   }
 }
 
-/** The whole of the wheel's work goes to the one that the fitter has chosen. */
+/** Moves all work of the wheel, with its stock and photos, if the fitter has chosen another wheel for it. */
 async function UpdateWheelPositionForAllWorkItems({ work, visit }: WheelForm, { jobId, position }: Wheel, tx: Queries) {
   const { changewheelposition, wheelpositionoverride: to } = work.values
   if (!changewheelposition || !to) return
@@ -265,74 +275,77 @@ async function UpdateWheelPositionForAllWorkItems({ work, visit }: WheelForm, { 
   await UpdateWorkItemPhotoPositions(position, to, jobId, visit.settings.AdditionalPhotosEnabled === true, tx)
 }
 
-/** The job can have got the server's id meanwhile, and work can have gone. */
-async function present(wheel: Wheel, { id }: StoredWork, tx: Queries) {
-  const jobId = currentJob().id
-  const row =
-    id === null
-      ? null
-      : await one(
-          tx.selectFrom('workitems').selectAll().where('id', '=', id).where('jobid', '=', jobId),
-          failure('UpdateExistingDetails', 'Failed to look for the existing work item', 203, file),
-        )
-  return { now: { ...wheel, jobId }, existing: row }
+/** Finds the stored work, which can have been deleted since the form was read. */
+async function findExistingWork(jobId: string, { id }: StoredWork, tx: Queries) {
+  if (id === null) return null
+  return one(
+    tx.selectFrom('workitems').selectAll().where('id', '=', id).where('jobid', '=', jobId),
+    failure('UpdateExistingDetails', 'Failed to look for the existing work item', 203, file),
+  )
 }
 
+/** Why the work can't be saved. */
 export type Refusal = 'mandatory' | 'tread' | 'repairphotos' | StockRefusal
 
-/** The stock at the wheel, for the warehouse too. Gives what the form knows of it from then on. */
+/** Stores the stock at the wheel, and gives what the form has to take over once the transaction is stored. */
 async function saveStock(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
   if (!form.stock) return {}
   await recordStock(form, wheel, tx)
   await ProcessCasing(form, wheel, otcRefs, tx)
-  return { stock: { ...form.stock, ...(await readMovable(wheel, tx)) }, chosenStock: [], ancillaryStockToRemove: [] }
+  return {
+    stock: { ...form.stock, ...(await readMovableStock(wheel, tx)) },
+    chosenStock: [],
+    ancillaryStockToRemove: [],
+  }
 }
 
 /**
- * Stores the work at the wheel, all of it or nothing; or says what keeps it from being stored. `atOnce` runs the
- * writing as one transaction.
+ * Stores the work at the wheel, all of it or nothing. Anything but null as the answer is the reason why it can't be
+ * stored. `runTransaction` can add more to the transaction.
  */
 export async function SaveWheelPositionDetails(
   form: WheelForm,
-  wheel: Wheel,
+  openedWheel: Wheel,
   stored: StoredWork,
-  atOnce: (write: (tx: Queries) => Promise<void>) => Promise<void> = transaction,
+  runTransaction: (write: (tx: Queries) => Promise<void>) => Promise<void> = transaction,
 ): Promise<Refusal | null> {
-  const refusal = missingStock(form)
+  const refusal = findMissingStock(form)
   form.lacksStock = refusal !== null
   if (refusal) return refusal
   if (!WheelPositionMandatoryFieldsEntered(form)) return lacksTread(form) ? 'tread' : 'mandatory'
-  await savePlainPhotos(wheel, form.plainPhotos)
+  await savePlainPhotos(openedWheel, form.plainPhotos)
   if (form.missingPhotos.length) return 'repairphotos'
 
   const otcRef = await productOf(form.work.values, form.work.isObsolete)
   const removedOtcRef = await productOf(form.removed.values, form.removed.isObsolete)
-  await atOnce(async tx => {
-    const { now, existing } = await present(wheel, stored, tx)
-    const id = await savePrimary(form, now, existing, otcRef, tx)
-    await UpdateRemovedTyreDetails(form, now, id, removedOtcRef, tx)
-    await updateSupplied('goods', form.goods, existing ? stored.goods : [], now, id, tx)
+  await runTransaction(async tx => {
+    // The job can have got the server's id since the save began.
+    const wheel = { ...openedWheel, jobId: currentJob().id }
+    const existing = await findExistingWork(wheel.jobId, stored, tx)
+    const id = await savePrimary(form, wheel, existing, otcRef, tx)
+    await UpdateRemovedTyreDetails(form, wheel, id, removedOtcRef, tx)
+    await updateSupplied('goods', form.goods, existing ? stored.goods : [], wheel, id, tx)
     const services = form.work.values['30MinRetorque'] ? [...form.services, service.retorque] : form.services
-    await updateSupplied('services', services, existing ? stored.services : [], now, id, tx)
+    await updateSupplied('services', services, existing ? stored.services : [], wheel, id, tx)
     if (existing) await ClearTyreRemovalReasons(id, stored.previousType, form.work.values.worktype!, tx)
-    const held = await saveStock(form, now, { work: otcRef, removed: removedOtcRef }, tx)
+    const stockAfterSave = await saveStock(form, wheel, { work: otcRef, removed: removedOtcRef }, tx)
     SetCasingBarcodeSequence(form)
-    await UpdateWheelPositionForAllWorkItems(form, now, tx)
-    // Should the screen not be left after all, the next save writes over this one.
+    await UpdateWheelPositionForAllWorkItems(form, wheel, tx)
+    // If the fitter stays on the screen after all, the next save must write over this one.
     whenCommitted(() => {
       Object.assign(stored, { id, goods: form.goods, services, previousType: form.work.values.worktype })
-      Object.assign(form, held)
+      Object.assign(form, stockAfterSave)
     })
   })
   return null
 }
 
-/** The work with what belongs to it; with the last of the wheel its photos and stock too. */
+/** Deletes the work with all that stands below it. If the wheel has no other work, its photos and stock go too. */
 export const DeleteExistingDetails = (id: number, { position }: Wheel, settings: CompanySettings) =>
   transaction(async tx => {
     const jobId = currentJob().id
-    const remove = (key: 'id' | 'parentworkitemid', location: string, told: string) =>
-      run(tx.deleteFrom('workitems').where(key, '=', id), failure(location, `Failed to delete ${told}`, 204, file))
+    const remove = (key: 'id' | 'parentworkitemid', location: string, subject: string) =>
+      run(tx.deleteFrom('workitems').where(key, '=', id), failure(location, `Failed to delete ${subject}`, 204, file))
     await remove('id', 'DeleteExistingDetails', 'the work item')
     await remove('parentworkitemid', 'DeleteAllChildWorkItems', 'child work items')
     if (await hasWork(jobId, position, tx)) return

@@ -2,12 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { liveStock, setCompany, setVehicle } from '~test/fitter'
 import { device, session } from '@/device/stores'
-import { set, setSupplied, type } from './changes'
+import { set, setSupplied, typeText } from './changes'
 import { enteredFields, isLocked, isShown, type WheelForm } from './form'
-import { AddAncillaryStock, addStock, choose, DeleteAddedStock, findStock, RemoveAncillaryStock } from './fitting'
-import { followDraft, openWheel } from './open'
+import { AddAncillaryStock, addStock, chooseValue, DeleteAddedStock, findStock, RemoveAncillaryStock } from './fitting'
+import { updateRestoredForm, openWheel } from './open'
 import { SaveWheelPositionDetails } from './save'
-import { fittedStock, fittedWheel, keyOf, offeredCasings, offeredOf, stockAt, type Added } from './stock'
+import { fittedStock, fittedWheel, keyOf, offeredCasings, offeredStock, stockAtWheel, type Added } from './stock'
 import { lacksStock } from './stockSave'
 
 /** The job has a tyre and a flap on the van. The last tyre is of a brand that the device lacks. */
@@ -58,7 +58,7 @@ const mayReturnStock = vi.fn(async () => true)
 const wheel = { jobId: '7', position: 'A1', label: '' }
 
 async function visit() {
-  const { form, stored } = await openWheel(wheel, { notice, mayReturnStock })
+  const { form, stored } = await openWheel(wheel, { tellFitter: notice, mayReturnStock })
   return { form, save: () => SaveWheelPositionDetails(form, wheel, stored) }
 }
 
@@ -67,14 +67,15 @@ async function answer(form: WheelForm, worktype = 1) {
   await set(form, 'work', 'wheelremoved', false)
   await set(form, 'work', '30MinRetorque', false)
   await set(form, 'work', 'notyreremoved', true)
-  if (!form.work.values.serialnumber) type(form, 'work', 'serialnumber', 'S1')
-  type(form, 'work', 'treaddepthmiddle', '15')
+  if (!form.work.values.serialnumber) typeText(form, 'work', 'serialnumber', 'S1')
+  typeText(form, 'work', 'treaddepthmiddle', '15')
 }
 
 const scan = async (form: WheelForm, kind: 'tyre' | 'wheel' | 'additional', code: string) =>
   addStock(form, (await findStock(form, kind, code))!, true)
-const stands = (form: WheelForm) => stockAt(form).map(keyOf)
-const entryOf = (form: WheelForm, key: string) => stockAt(form).find(entry => keyOf(entry) === key) as Added<'tyre'>
+const stands = (form: WheelForm) => stockAtWheel(form).map(keyOf)
+const entryOf = (form: WheelForm, key: string) =>
+  stockAtWheel(form).find(entry => keyOf(entry) === key) as Added<'tyre'>
 const valve = { stockId: 101, stockCode: 'VALVE', stockLongDescription: null, workItemTypeId: 17 }
 
 /** What the warehouse is yet to hear, each with its queue item; and forgets it. */
@@ -134,7 +135,7 @@ test('a tyre is scanned, saved, found again and taken off: the row and the wareh
     false,
   ])
   // It is the van's again, not the job's.
-  expect(offeredOf(again.form, 'tyreStock').map(({ id }) => id)).toEqual([1, 2, 3])
+  expect(offeredStock(again.form, 'tyreStock').map(({ id }) => id)).toEqual([1, 2, 3])
 })
 
 test('what the device does not know of a tyre stays open, and no choice empties what it knows', async () => {
@@ -144,8 +145,8 @@ test('what the device does not know of a tyre stays open, and no choice empties 
   const locked = () =>
     (['brand', 'size', 'pattern', 'loadindex', 'speedrating'] as const).filter(key => isLocked(form, 'work', key))
   expect([form.work.values.brand, locked()]).toEqual([null, ['size', 'pattern', 'speedrating']])
-  await choose(form, 'work', 'brand', { value: 2, text: 'Orn' })
-  await choose(form, 'work', 'loadindex', { value: '152', text: '152' })
+  await chooseValue(form, 'work', 'brand', { value: 2, text: 'Orn' })
+  await chooseValue(form, 'work', 'loadindex', { value: '152', text: '152' })
   expect(form.work.values).toMatchObject({
     brand: { value: 2 },
     size: { value: 1 },
@@ -220,7 +221,7 @@ test.each([
     await rows(place)
     const { form } = await visit()
     mayReturnStock.mockClear()
-    await choose(form, 'work', 'worktype', 1)
+    await chooseValue(form, 'work', 'worktype', 1)
     expect(mayReturnStock).not.toHaveBeenCalled()
     expect(form.work.values).toMatchObject({
       brand: { value: brand },
@@ -240,7 +241,7 @@ test('work that fits no tyre asks first for the one that stands at its wheel', a
   await rows(`update cache_vehiclestock set jobId = '7', wheelPosition = 'A1' where id = 1`)
   const { form } = await visit()
   mayReturnStock.mockClear()
-  await choose(form, 'work', 'worktype', 2)
+  await chooseValue(form, 'work', 'worktype', 2)
   expect([mayReturnStock.mock.calls, fittedStock(form)]).toEqual([[['text_changeworktype']], null])
   expect([form.work.values.brand, isLocked(form, 'work', 'brand')]).toEqual([null, false])
 })
@@ -250,7 +251,7 @@ test('an add-on item that stands at a wheel without work leaves it with the firs
     `insert into cache_vehiclestock (id, itemId, uniqueId, stockId, jobId, wheelPosition, isAncillaryStock) values (9, 109, 0, 101, '7', 'A1', 'true')`,
   )
   const { form, save } = await visit()
-  RemoveAncillaryStock(form, stockAt(form)[0] as Added<'ancillary'>)
+  RemoveAncillaryStock(form, stockAtWheel(form)[0] as Added<'ancillary'>)
   await scan(form, 'tyre', 'S101')
   await answer(form)
   expect(await save()).toBeNull()
@@ -277,7 +278,7 @@ test('add-on items and other stock are recorded once, and leave with the next sa
   const again = await visit()
   expect(stands(again.form)).toEqual(['tyre_101', 'additional_106', `ancillary_${added[0]}`])
   await answer(again.form)
-  RemoveAncillaryStock(again.form, stockAt(again.form)[2] as Added<'ancillary'>)
+  RemoveAncillaryStock(again.form, stockAtWheel(again.form)[2] as Added<'ancillary'>)
   expect([stands(again.form).length, await movements()]).toEqual([2, []])
   expect(await again.save()).toBeNull()
   expect((await movements()).at(-1)).toEqual(['MoveItem_Job_RemoveNonStock', 0, added[0], null, 'VAN1'])
@@ -292,9 +293,9 @@ test('where stock can not stay with another choice the fitter is asked first', a
   await movements()
   await scan(form, 'additional', 'S106')
   mayReturnStock.mockResolvedValueOnce(false)
-  await choose(form, 'work', 'worktype', 2)
+  await chooseValue(form, 'work', 'worktype', 2)
   expect([form.work.values.worktype, stands(form).length, await movements()]).toEqual([1, 3, []])
-  await choose(form, 'work', 'worktype', 2)
+  await chooseValue(form, 'work', 'worktype', 2)
   expect([form.work.values.worktype, stands(form), await onJob()]).toEqual([2, [], [[6, null]]])
   expect((await movements()).map(([type, itemId]) => [type, itemId])).toEqual([
     ['MoveItem_Job_Cancel', 102],
@@ -303,14 +304,14 @@ test('where stock can not stay with another choice the fitter is asked first', a
 
   mayReturnStock.mockClear()
   await scan(form, 'additional', 'S107')
-  await choose(form, 'work', 'worktype', 4)
+  await chooseValue(form, 'work', 'worktype', 4)
   expect(mayReturnStock).not.toHaveBeenCalled()
-  await choose(form, 'work', 'worktype', 3)
+  await chooseValue(form, 'work', 'worktype', 3)
   expect([mayReturnStock.mock.calls, stands(form)]).toEqual([[['text_changeworktype']], []])
-  await choose(form, 'work', 'worktype', 4)
-  await choose(form, 'work', 'wmsfitcop', true)
+  await chooseValue(form, 'work', 'worktype', 4)
+  await chooseValue(form, 'work', 'wmsfitcop', true)
   await scan(form, 'tyre', 'S101')
-  await choose(form, 'work', 'wmsfitcop', null)
+  await chooseValue(form, 'work', 'wmsfitcop', null)
   expect([mayReturnStock.mock.lastCall, fittedStock(form)]).toEqual([['text_changefitcop'], null])
 })
 
@@ -324,7 +325,7 @@ async function removeTyre(form: WheelForm) {
     ['speedrating', 'M'],
   ] as const)
     await set(form, 'work', key, { value, text: key === 'size' ? '315/80R22.5' : String(value) })
-  for (const key of ['treaddepthinner', 'treaddepthouter'] as const) type(form, 'work', key, '3.5')
+  for (const key of ['treaddepthinner', 'treaddepthouter'] as const) typeText(form, 'work', key, '3.5')
   await set(form, 'work', 'tyreremovalreason', [3, 7])
   await set(form, 'work', 'casingdestination', 2)
 }
@@ -335,7 +336,7 @@ test('of a removed tyre the warehouse makes a casing, as long as it goes there',
   form.work.values.serialnumber = ''
   await set(form, 'work', 'nocasingbarcode', true)
   expect(await save()).toBe('mandatory')
-  type(form, 'work', 'serialnumber', 'S1')
+  typeText(form, 'work', 'serialnumber', 'S1')
   await set(form, 'work', 'casingstockid', 302)
   expect(await save()).toBeNull()
   const queued = () =>
@@ -400,7 +401,7 @@ test.each([
   expect(await save()).toBeNull()
   if (statement === 'insert' && table === 'cache_vehiclestock') return
   await refused(() => DeleteAddedStock(form, fittedStock(form)!))
-  await refused(() => choose(form, 'work', 'worktype', 2))
+  await refused(() => chooseValue(form, 'work', 'worktype', 2))
 })
 
 test('what was chosen outlives the page, as far as it is still free; the van has new row ids by then', async () => {
@@ -420,7 +421,7 @@ test('what was chosen outlives the page, as far as it is still free; the van has
 
   const again = await visit()
   Object.assign(again.form, draft)
-  await followDraft(again.form)
+  await updateRestoredForm(again.form)
   expect([stands(again.form), again.form.removed.values.casingbarcode]).toEqual([
     ['tyre_101', 'additional_107', 'stock_101'],
     '572',

@@ -24,24 +24,25 @@ import type { Wheel } from './photos'
 
 type Casing = Awaited<ReturnType<typeof GetCasingsToFit>>[number]
 
-/** What the van need not carry. It has a row once it is recorded. */
+/** An add-on item, which the van need not carry. It has a row's ids once it is recorded. */
 export type AddOn = Pick<CatalogueItem, 'stockId' | 'stockCode' | 'stockLongDescription' | 'workItemTypeId'> &
   Partial<Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId'>>
 
 interface ItemOf {
   tyre: VanStockItem
   wheel: VanStockItem
-  /** Neither a tyre nor a wheel. */
+  /** Stock of the van that is neither a tyre nor a wheel. */
   additional: VanStockItem
   casing: Casing
   ancillary: AddOn
 }
 type Kind = keyof ItemOf
+/** An item that stands at the wheel, or that the fitter can put there. */
 export type Added<Of extends Kind> = { [One in Of]: { kind: One; item: ItemOf[One] } }[Of]
 export type AddedStock = Added<Kind>
 
-/** Of the van what is free, and what was taken for the job and has no place yet. */
-const readVan = async (jobId: string, on: Queries) => ({
+/** Reads the van's free stock, and the stock that was taken for the job but has no wheel yet ("request…"). */
+const readVanLists = async (jobId: string, on: Queries) => ({
   tyreStock: await GetFreeTyreStock(on),
   requestTyreStock: await GetUnassignedAllocatedTyreStockByJobId(jobId, on),
   nonTyreStock: await GetUnassignedNonTyreVehicleStock(on),
@@ -49,11 +50,10 @@ const readVan = async (jobId: string, on: Queries) => ({
   wheelStock: await GetUnassignedWheelStock(on),
   requestedWheelStock: await GetUnassignedAllocatedWheelStockByJobId(jobId, on),
 })
-type Van = Awaited<ReturnType<typeof readVan>>
-export type VanList = keyof Van
+export type VanList = keyof Awaited<ReturnType<typeof readVanLists>>
 
-/** Where each is looked for: what was taken for the job comes first. */
-export const listsOf = {
+/** The lists with each kind of stock. The stock that was taken for the job comes first. */
+export const vanLists = {
   tyre: ['requestTyreStock', 'tyreStock'],
   wheel: ['requestedWheelStock', 'wheelStock'],
   additional: ['requestNonTyreStock', 'nonTyreStock'],
@@ -61,7 +61,7 @@ export const listsOf = {
 
 const kindOf = ({ stockType }: VanStockItem) =>
   stockType === 'T' ? 'tyre' : stockType === 'W' ? 'wheel' : 'additional'
-export const ofVan = (item: VanStockItem): AddedStock => ({ kind: kindOf(item), item })
+export const asAddedStock = (item: VanStockItem): AddedStock => ({ kind: kindOf(item), item })
 
 async function readAddOns(jobId: string, position: string, on: Queries) {
   const addOns: AddedStock[] = []
@@ -73,9 +73,9 @@ async function readAddOns(jobId: string, position: string, on: Queries) {
   return addOns
 }
 
-/** What is recorded at the wheel. */
+/** Reads the stock that is recorded at the wheel. */
 async function readRecorded(jobId: string, position: string, on: Queries): Promise<AddedStock[]> {
-  const items = (await GetJobStockByJobIdAndWheelPosition(jobId, position, on)).map(ofVan)
+  const items = (await GetJobStockByJobIdAndWheelPosition(jobId, position, on)).map(asAddedStock)
   const casing = items.some(({ kind }) => kind === 'tyre')
     ? null
     : await GetFittedCasingByJobAndPosition(jobId, position, on)
@@ -86,9 +86,12 @@ async function readRecorded(jobId: string, position: string, on: Queries): Promi
   ]
 }
 
-/** What changes with each movement. */
-export const readMovable = async ({ jobId, position }: Pick<Wheel, 'jobId' | 'position'>, on: Queries = database) => ({
-  ...(await readVan(jobId, on)),
+/** Reads all that a movement of stock can change. */
+export const readMovableStock = async (
+  { jobId, position }: Pick<Wheel, 'jobId' | 'position'>,
+  on: Queries = database,
+) => ({
+  ...(await readVanLists(jobId, on)),
   recorded: await readRecorded(jobId, position, on),
   previousCasingDetails: await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, on),
 })
@@ -100,77 +103,75 @@ async function readCasings(on: Queries) {
 }
 
 /**
- * What the fitter can choose from, and what stands at the wheel. Without one of its lists there is none: the next save
- * would take it for empty.
+ * Reads the stock that the fitter can choose from and the stock at the wheel. It rejects if one of the lists can't be
+ * read, since the next save would take that list for empty.
  */
 export const readStock = async (wheel: Wheel, on: Queries = database) => ({
-  ...(await readMovable(wheel, on)),
-  /** Of customers, to be fitted again. One that was taken off does not come back while the wheel is open. */
+  ...(await readMovableStock(wheel, on)),
+  /** Customers' casings to be fitted again. One that was taken off the wheel can't be chosen again until it reopens. */
   casingStock: await readCasings(on),
   wmsCasingDestinations: (await GetCasingDestinations(on)).map(({ casingDestinationId }) => casingDestinationId),
-  /** Goods and services that take an add-on item. */
+  /** The types of goods and services that need an add-on item. */
   ancillaryTypes: (await GetAncillaryItemWorkTypes(on)).map(({ workItemTypeId }) => workItemTypeId),
 })
 
 export interface StockState {
-  /** Null without live stock. */
+  /** Null means that the company has no live stock. */
   stock: Awaited<ReturnType<typeof readStock>> | null
-  /** Since the last save, in the order in which it was chosen. */
+  /** What was chosen since the last save, in this order. */
   chosenStock: AddedStock[]
-  /** Recorded, and taken off by the next save. */
+  /** Recorded add-on items that the next save takes off the wheel. */
   ancillaryStockToRemove: Added<'ancillary'>[]
 }
 
-/** Of kind and id: numbers of different kinds can be equal. */
-export const keyOf = ({ kind, item }: AddedStock) =>
-  kind !== 'ancillary'
-    ? `${kind}_${item.itemId}`
-    : item.id === undefined
-      ? `stock_${item.stockId}`
-      : `ancillary_${item.id}`
+/** Gives a key of the kind and the id, since items of different kinds can have the same id. */
+export function keyOf({ kind, item }: AddedStock) {
+  if (kind !== 'ancillary') return `${kind}_${item.itemId}`
+  return item.id === undefined ? `stock_${item.stockId}` : `ancillary_${item.id}`
+}
 
-export const has = (list: readonly AddedStock[], entry: AddedStock) => list.some(other => keyOf(other) === keyOf(entry))
+export const includesStock = (list: readonly AddedStock[], entry: AddedStock) =>
+  list.some(other => keyOf(other) === keyOf(entry))
 
-/** All that stands at the wheel, or will after the next save. */
-export const stockAt = ({ stock, chosenStock, ancillaryStockToRemove }: StockState): AddedStock[] => [
-  ...(stock?.recorded ?? []).filter(entry => !has(ancillaryStockToRemove, entry)),
+/** Gives all stock at the wheel as it will be after the next save. */
+export const stockAtWheel = ({ stock, chosenStock, ancillaryStockToRemove }: StockState): AddedStock[] => [
+  ...(stock?.recorded ?? []).filter(entry => !includesStock(ancillaryStockToRemove, entry)),
   ...chosenStock,
 ]
 
-export const ofKind = <Of extends Kind>(list: readonly AddedStock[], ...kinds: Of[]) =>
+export const filterByKind = <Of extends Kind>(list: readonly AddedStock[], ...kinds: Of[]) =>
   list.filter(({ kind }) => (kinds as Kind[]).includes(kind)) as Added<Of>[]
 
-/** A tyre of the van, or a customer's casing. */
-export const fittedStock = (form: StockState) => ofKind(stockAt(form), 'tyre', 'casing').at(-1) ?? null
-export const fittedWheel = (form: StockState) => ofKind(stockAt(form), 'wheel').at(-1) ?? null
+/** Gives the tyre at the wheel: one of the van or a customer's casing. */
+export const fittedStock = (form: StockState) => filterByKind(stockAtWheel(form), 'tyre', 'casing').at(-1) ?? null
+export const fittedWheel = (form: StockState) => filterByKind(stockAtWheel(form), 'wheel').at(-1) ?? null
 
-/** What can still be chosen of a list. */
-export const offeredOf = ({ stock, chosenStock }: StockState, list: VanList) =>
-  stock?.[list].filter(item => !has(chosenStock, ofVan(item))) ?? []
+/** Gives what can still be chosen from a list. */
+export const offeredStock = ({ stock, chosenStock }: StockState, list: VanList) =>
+  stock?.[list].filter(item => !includesStock(chosenStock, asAddedStock(item))) ?? []
 export const offeredCasings = ({ stock, chosenStock }: StockState) =>
-  stock?.casingStock.filter(item => !has(chosenStock, { kind: 'casing', item })) ?? []
+  stock?.casingStock.filter(item => !includesStock(chosenStock, { kind: 'casing', item })) ?? []
 
-const sameRow = (one: AddOn, other: AddOn) => (Number(one.itemId) ? one.itemId === other.itemId : one.id === other.id)
+const isSameRow = (one: AddOn, other: AddOn) => (Number(one.itemId) ? one.itemId === other.itemId : one.id === other.id)
 
 /**
- * After a restart what was chosen before is still there, as far as it can still be chosen. Its rows have other ids by
- * then.
+ * Finds the choices of a draft in the stock that was read since. What can't be chosen any more is dropped. The rows can
+ * have other ids by now.
  */
-export async function matchStock(form: StockState) {
+export async function matchChosenStock(form: StockState) {
   const { stock } = form
   if (!stock || (!form.chosenStock.length && !form.ancillaryStockToRemove.length)) return
-  const catalogue = ofKind(form.chosenStock, 'ancillary').length
-    ? await GetAncillaryStockByWorkItemTypes(stock.ancillaryTypes.map(Number))
-    : []
-  const there: AddedStock[] = [
-    ...Object.values(listsOf)
+  const hasAddOns = filterByKind(form.chosenStock, 'ancillary').length > 0
+  const catalogue = hasAddOns ? await GetAncillaryStockByWorkItemTypes(stock.ancillaryTypes.map(Number)) : []
+  const offered: AddedStock[] = [
+    ...Object.values(vanLists)
       .flat()
-      .flatMap(list => stock[list].map(ofVan)),
+      .flatMap(list => stock[list].map(asAddedStock)),
     ...stock.casingStock.map(item => ({ kind: 'casing', item }) as const),
     ...catalogue.map(item => ({ kind: 'ancillary', item }) as const),
   ]
-  form.chosenStock = form.chosenStock.flatMap(entry => there.find(other => keyOf(other) === keyOf(entry)) ?? [])
-  form.ancillaryStockToRemove = ofKind(stock.recorded, 'ancillary').filter(({ item }) =>
-    form.ancillaryStockToRemove.some(other => sameRow(other.item, item)),
+  form.chosenStock = form.chosenStock.flatMap(entry => offered.find(other => keyOf(other) === keyOf(entry)) ?? [])
+  form.ancillaryStockToRemove = filterByKind(stock.recorded, 'ancillary').filter(({ item }) =>
+    form.ancillaryStockToRemove.some(other => isSameRow(other.item, item)),
   )
 }

@@ -18,7 +18,7 @@ export const descriptionColumn = {
   look: 'lines',
   text: ({ kind, item }: AddedStock) => orNone(kind === 'casing' ? item.casingDescription : item.stockLongDescription),
 } as const
-/** An add-on item has the name of the good or service that takes it. */
+/** For an add-on item, this column shows the name of the good or service that needs it. */
 export const typeColumn = (nameOf: (workItemType: number | null) => string | undefined) => ({
   name: 'type',
   heading: 'Stock Type',

@@ -7,55 +7,56 @@ import { UpdateMultipleVehicleStockJobDetails, UpdateVehicleStockJobIdAndPositio
 import { GetVehicleStockById, type VanStockItem } from '@/stock/vanStockReads'
 import { fitsStock, good, showsStock, type WheelForm } from './form'
 import type { Wheel } from './photos'
-import { fittedStock, fittedWheel, ofKind, stockAt } from './stock'
+import { fittedStock, fittedWheel, filterByKind, stockAtWheel } from './stock'
 
 const isTicked = ({ goods, services }: WheelForm, type: number) =>
   type !== good.wheel && (goods.includes(type) || services.includes(type))
 
-/** Whether a ticked good or service is without the stock that it takes, or a wheel without its tick. */
-const lacks = {
+/**
+ * By the refusal of the save: tells whether a ticked good or service lacks the stock that it needs. A fitted wheel
+ * needs its tick too.
+ */
+const stockChecks = {
   additionalstock: (form: WheelForm, type: number) =>
     (type === good.flap || type === good.tube) &&
     isTicked(form, type) &&
-    !ofKind(stockAt(form), 'additional').some(({ item }) => item.stockType === 'M'),
+    !filterByKind(stockAtWheel(form), 'additional').some(({ item }) => item.stockType === 'M'),
   ancillarystock: (form: WheelForm, type: number) =>
     isTicked(form, type) &&
     form.stock!.ancillaryTypes.includes(type) &&
-    !ofKind(stockAt(form), 'ancillary').some(({ item }) => item.workItemTypeId === type),
+    !filterByKind(stockAtWheel(form), 'ancillary').some(({ item }) => item.workItemTypeId === type),
   wheelstock: (form: WheelForm, type: number) =>
     type === good.wheel && form.goods.includes(type) !== (fittedWheel(form) !== null),
 }
 
 export const lacksStock = (form: WheelForm, type: number) =>
-  showsStock(form) && Object.values(lacks).some(isWithout => isWithout(form, type))
+  showsStock(form) && Object.values(stockChecks).some(isMissing => isMissing(form, type))
 
-export type StockRefusal = 'tyrestock' | keyof typeof lacks | 'wheelgood'
+export type StockRefusal = 'tyrestock' | keyof typeof stockChecks | 'wheelgood'
 
-/** What keeps the work from being saved; the first of it. */
-export function missingStock(form: WheelForm): StockRefusal | null {
+/** Gives the first reason why the stock keeps the work from being saved. Null means that there is none. */
+export function findMissingStock(form: WheelForm): StockRefusal | null {
   if (!showsStock(form)) return null
   if (fitsStock(form) && !fittedStock(form)) return 'tyrestock'
   const types = [...form.goods, ...form.services, good.wheel]
-  const missing =
-    (Object.keys(lacks) as (keyof typeof lacks)[]).find(refusal => types.some(type => lacks[refusal](form, type))) ??
-    null
-  return missing === 'wheelstock' && fittedWheel(form) ? 'wheelgood' : missing
+  const refusals = Object.keys(stockChecks) as (keyof typeof stockChecks)[]
+  const refusal = refusals.find(check => types.some(type => stockChecks[check](form, type))) ?? null
+  return refusal === 'wheelstock' && fittedWheel(form) ? 'wheelgood' : refusal
 }
 
-/** One that was taken for the job is there already for the warehouse, and gets its place. */
-async function fit(
-  { id, itemId, uniqueId, jobId: heldBy, wheelPosition: before }: VanStockItem,
-  { jobId, position }: Wheel,
-  tx: Queries,
-) {
+/** Records a tyre or a wheel of the van at the wheel, and tells the warehouse. */
+async function recordVanItem(item: VanStockItem, { jobId, position }: Wheel, tx: Queries) {
+  const { id, itemId, uniqueId } = item
   await UpdateVehicleStockJobIdAndPosition(jobId, id, position, tx)
-  const type = heldBy !== null && before === null ? 'MoveItem_WheelPosition' : 'MoveItem_Job'
+  // For the warehouse, stock that was taken for the job is in the job already. It only lacks its wheel.
+  const isInJob = item.jobId !== null && item.wheelPosition === null
+  const type = isInJob ? 'MoveItem_WheelPosition' : 'MoveItem_Job'
   await InsertLiveStockTransaction({ type, itemId, uniqueId, jobId, vehicleStockId: id, wheelPosition: position }, tx)
 }
 
 async function AddLiveStock(form: WheelForm, wheel: Wheel, tx: Queries) {
   const fitted = fittedStock(form)
-  if (fitted?.kind === 'tyre') return fit(fitted.item, wheel, tx)
+  if (fitted?.kind === 'tyre') return recordVanItem(fitted.item, wheel, tx)
   if (!fitted) return
   const { jobId, position } = wheel
   const itemId = fitted.item.itemId!
@@ -67,7 +68,7 @@ async function AddLiveStock(form: WheelForm, wheel: Wheel, tx: Queries) {
 }
 
 async function AddAdditionalLiveStock({ chosenStock }: WheelForm, { jobId, position }: Wheel, tx: Queries) {
-  const items = ofKind(chosenStock, 'additional').map(({ item }) => item)
+  const items = filterByKind(chosenStock, 'additional').map(({ item }) => item)
   await UpdateMultipleVehicleStockJobDetails(items, jobId, position, tx)
   await InsertLiveStockTransactions(
     'MoveItem_Job',
@@ -84,7 +85,7 @@ async function AddAdditionalLiveStock({ chosenStock }: WheelForm, { jobId, posit
 }
 
 async function AddAncillaryLiveStock({ chosenStock }: WheelForm, { jobId, position }: Wheel, tx: Queries) {
-  const items = ofKind(chosenStock, 'ancillary').map(({ item }) => ({ ...item, quantity: 1 }))
+  const items = filterByKind(chosenStock, 'ancillary').map(({ item }) => ({ ...item, quantity: 1 }))
   const added = await InsertMultipleAncillaryItems(items, jobId, position, tx)
   await InsertLiveStockTransactions(
     'MoveItem_Job_NonStock',
@@ -100,7 +101,7 @@ async function AddAncillaryLiveStock({ chosenStock }: WheelForm, { jobId, positi
   )
 }
 
-/** The rows stay until the warehouse has taken the items off the job. */
+/** Gives add-on items back. Their rows stay until the warehouse has removed them from the job. */
 async function ProcessAncillaryStockRemoval({ ancillaryStockToRemove }: WheelForm, { jobId }: Wheel, tx: Queries) {
   for (const { item } of ancillaryStockToRemove) {
     const row = await GetVehicleStockById(item.id!, tx)
@@ -108,12 +109,15 @@ async function ProcessAncillaryStockRemoval({ ancillaryStockToRemove }: WheelFor
   }
 }
 
-/** The van's rows with the movements that tell the warehouse. The tyre and the wheel are told with each save. */
+/**
+ * Records the stock at the wheel, with the movements that tell the warehouse. Each save tells of the tyre and the wheel
+ * again, even if they were recorded before.
+ */
 export async function recordStock(form: WheelForm, wheel: Wheel, tx: Queries) {
   await AddLiveStock(form, wheel, tx)
   await AddAdditionalLiveStock(form, wheel, tx)
   await AddAncillaryLiveStock(form, wheel, tx)
   const fitted = fittedWheel(form)
-  if (fitted) await fit(fitted.item, wheel, tx)
+  if (fitted) await recordVanItem(fitted.item, wheel, tx)
   await ProcessAncillaryStockRemoval(form, wheel, tx)
 }

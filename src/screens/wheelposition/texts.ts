@@ -89,7 +89,7 @@ export const wheelPositionTexts = {
   },
 }
 
-/** Of agricultural vehicles and plant. Another language has one word for both. */
+/** Labels for agricultural vehicles and plant. Other languages have the same label as for road vehicles. */
 export const centreTexts = {
   section: 'wheelposition',
   english: {

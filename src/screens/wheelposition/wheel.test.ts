@@ -2,16 +2,16 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { liveStock, setCompany, setVehicle } from '~test/fitter'
 import { device, session } from '@/device/stores'
-import { entered, set, setSupplied, type } from './changes'
+import { leaveField, set, setSupplied, typeText } from './changes'
 import { emptyValues, type Key } from './fields'
-import { addStock, readAgain } from './fitting'
+import { addStock, reloadStock } from './fitting'
 import { isDemanded, isLocked, isMissing, isShown, type WheelForm } from './form'
 import { sectionsOf } from './layout'
 import { photoForm, WheelPositionMandatoryFieldsEntered } from './missing'
-import { copyFrom, openWheel, PrepopulateRemovedTyreDetails } from './open'
+import { readBrandOrPattern, openWheel, PrepopulateRemovedTyreDetails } from './open'
 import { photoKinds } from './photoKinds'
 import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
-import { ofVan } from './stock'
+import { asAddedStock } from './stock'
 
 beforeEach(async () => {
   await rows(`insert into cache_workitemtypes (id, description, classificationid) values
@@ -39,7 +39,10 @@ const wheelAt = (position: string) => ({ jobId: '7', position, label: 'Wheel Pos
 
 async function visit(position = 'A1') {
   notice.mockClear()
-  const { form, lists, stored } = await openWheel(wheelAt(position), { notice, mayReturnStock: async () => true })
+  const { form, lists, stored } = await openWheel(wheelAt(position), {
+    tellFitter: notice,
+    mayReturnStock: async () => true,
+  })
   return { form, lists, save: () => SaveWheelPositionDetails(form, wheelAt(position), stored) }
 }
 
@@ -55,9 +58,9 @@ async function fit(form: WheelForm) {
     ['speedrating', 'M'],
   ] as const)
     await set(form, 'work', key, choice(value))
-  type(form, 'work', 'serialnumber', `O'1`)
-  type(form, 'work', 'treaddepthmiddle', '15,25')
-  await entered(form, 'work', 'treaddepthmiddle')
+  typeText(form, 'work', 'serialnumber', `O'1`)
+  typeText(form, 'work', 'treaddepthmiddle', '15,25')
+  await leaveField(form, 'work', 'treaddepthmiddle')
   await set(form, 'work', 'wheelremoved', false)
   await set(form, 'work', '30MinRetorque', false)
   await set(form, 'work', 'notyreremoved', true)
@@ -185,10 +188,10 @@ test('the tyres of an axle are mostly alike: what is empty is filled, up to the 
   await set(other.form, 'work', 'worktype', 1)
   expect(other.form.work.values.brand).not.toBeNull()
   expect((await visit('B1')).form.work.values.brand).toBeNull()
-  expect(await copyFrom('7', 'A1', 'pattern')).toEqual({ choice: { value: 6, text: 'Haul' } })
-  expect(await copyFrom('7', 'B1', 'brand')).toBeNull()
+  expect(await readBrandOrPattern('7', 'A1', 'pattern')).toEqual({ choice: { value: 6, text: 'Haul' } })
+  expect(await readBrandOrPattern('7', 'B1', 'brand')).toBeNull()
   await rows('update workitems set tyrebrandid = null, tyrepatternid = 0')
-  expect([await copyFrom('7', 'A1', 'brand'), await copyFrom('7', 'A1', 'pattern')]).toEqual([
+  expect([await readBrandOrPattern('7', 'A1', 'brand'), await readBrandOrPattern('7', 'A1', 'pattern')]).toEqual([
     { choice: null },
     { choice: { value: 0, text: 'PLAIN' } },
   ])
@@ -256,7 +259,7 @@ test('another type of work takes away what it has no use for', async () => {
   await set(form, 'work', 'extensiontype', 3)
   await set(form, 'work', '30MinRetorque', true)
   await set(form, 'removed', 'tyreremovalreason', [14])
-  type(form, 'removed', 'othertyreremovalreason', 'nail')
+  typeText(form, 'removed', 'othertyreremovalreason', 'nail')
   expect(shown(form, 'regroovedto', 'extensiontype')).toHaveLength(2)
   await set(form, 'work', 'worktype', 2)
   expect(form).toMatchObject({
@@ -281,8 +284,8 @@ test('a tyre of the warehouse asks where the other one is, also when it is opene
   expect(isLocked(form, 'removed', 'casingbarcode')).toBe(false)
   await rows(`insert into cache_vehiclestock (itemId, stockType) values (101, 'T')`)
   await fit(form)
-  await readAgain(form)
-  await addStock(form, ofVan(form.stock!.tyreStock[0]!))
+  await reloadStock(form)
+  await addStock(form, asAddedStock(form.stock!.tyreStock[0]!))
   await fit(form)
   expect(await save()).toBeNull()
   expect(isDemanded((await visit()).form, 'removed', 'casingbarcode')).toBe(true)
@@ -394,7 +397,7 @@ test('a quick inspection takes one tread depth, where any is shown', async () =>
   const { form, save } = await visit()
   await set(form, 'work', 'worktype', 27)
   expect(await save()).toBe('tread')
-  type(form, 'work', 'treaddepthinner', '2.5')
+  typeText(form, 'work', 'treaddepthinner', '2.5')
   expect(await save()).toBeNull()
   await rules({ TreadDepthInner: 2, TreadDepthMiddle: 2, TreadDepthOuter: 2, TyreServiceable: 1 })
   expect(shown((await visit()).form, 'serviceable', 'treaddepthinner')).toEqual(['serviceable'])
@@ -434,14 +437,14 @@ test('what is typed is kept in bounds', async () => {
     ['plyrating', '12345678901', '1234567890'],
   ] as const) {
     form.work.values[key] = ''
-    type(form, 'work', key, typed)
+    typeText(form, 'work', key, typed)
     expect(form.work.values[key]).toBe(left)
   }
-  type(form, 'work', 'pressure', '2.395')
-  await entered(form, 'work', 'pressure')
-  type(form, 'work', 'treaddepthouter', '999.96')
-  await entered(form, 'work', 'treaddepthouter')
-  await entered(form, 'work', 'treaddepthinner')
+  typeText(form, 'work', 'pressure', '2.395')
+  await leaveField(form, 'work', 'pressure')
+  typeText(form, 'work', 'treaddepthouter', '999.96')
+  await leaveField(form, 'work', 'treaddepthouter')
+  await leaveField(form, 'work', 'treaddepthinner')
   expect(form.work.values).toMatchObject({ pressure: '2.4', treaddepthouter: '999.9', treaddepthinner: '0.0' })
   device.set('userid', '42')
   await set(form, 'removed', 'nocasingbarcode', true)
@@ -456,8 +459,8 @@ test('a torque is asked for with the wheel off, and for a photo of the wrench on
   await fit(form)
   await set(form, 'work', 'wheelremoved', true)
   expect(isDemanded(form, 'work', 'wheelnuttorque')).toBe(true)
-  type(form, 'work', 'wheelnuttorque', '450')
-  await entered(form, 'work', 'wheelnuttorque')
+  typeText(form, 'work', 'wheelnuttorque', '450')
+  await leaveField(form, 'work', 'wheelnuttorque')
   WheelPositionMandatoryFieldsEntered(form)
   expect(form.missingPhotos).toContain('Torque')
   await set(form, 'work', 'wheelremoved', null)
