@@ -50,16 +50,16 @@ const refuseSecond = (stockName: 'tyre' | 'wheel') =>
   `Please delete the current ${stockName} stock set against this workitem before allocating different stock.`
 
 /**
- * Fills in the tyre's details from its stock, as far as the warehouse knows them. `fit` puts the tyre at the wheel. It
- * runs once the details are read, since a failure of that must leave the form as it was.
+ * Fills in the tyre's details from its stock, as far as the warehouse knows them. `putAtWheel` puts the tyre at the
+ * wheel. It runs once the details are read, since a failure of that must leave the form as it was.
  */
 export async function AutoPopulateFieldsByFittedStock(
   form: WheelForm,
   { kind, item }: Added<'tyre' | 'casing'>,
-  fit?: () => Promise<void>,
+  putAtWheel?: () => Promise<void>,
 ) {
   const identity = await identityOfStock(item)
-  await fit?.()
+  await putAtWheel?.()
   for (const field of identityFields) {
     if (identity[field] !== null) await set(form, 'work', field, identity[field])
   }
