@@ -35,7 +35,7 @@ export const SWAP = 25
 export interface Visit {
   settings: CompanySettings
   hasLiveStock: boolean
-  /** In an inspection the type of the work is fixed. Null means that the job is none. */
+  /** In an inspection the type of the work is fixed. Null means that the job is no inspection. */
   inspection: Inspection | null
   isPhone: boolean
   /** The position of the current wheel. */
@@ -86,7 +86,7 @@ export interface WheelForm extends StockState {
   casingStockIds: Record<Part, { size: Choice['value'] | null; lines: Choice[] }>
   /** Photos of the whole wheel. A new one is stored by the save. */
   plainPhotos: PlainPhotos
-  /** Photos that show something certain, such as the tread. They are stored as they are taken. */
+  /** Photos of one kind each, such as those of the tread. They are stored as they are taken. */
   typedPhotos: TypedPhotos
 }
 
@@ -217,7 +217,7 @@ export const isShown = <Of extends Part>(form: WheelForm, part: Of, key: Key<Of>
 export const isMissing = <Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean =>
   partOf(form, part).states[key].isMissing && !(isIdentity(key) && form[part].values[key] !== null)
 
-/** Tells whether the field must be filled in. A hidden field never is demanded. */
+/** Tells whether the field must be filled in. A hidden field is never demanded. */
 export function isDemanded<Of extends Part>(form: WheelForm, part: Of, key: Key<Of>): boolean {
   if (!isShown(form, part, key)) return false
   const condition = demandedWhen[part][key]
