@@ -149,7 +149,7 @@ test('Refresh asks a server that has been silent, and shows a telephone text tha
   await answers('/TabletAPI/GetAvailableJobs_ForFitterId', [
     { jobId: Number(job), jobTypeId: 1, jobStatusId: 1, driverTelephone: 'see gate office' },
   ])
-  // The last that the screen before has asked.
+  // This is the last request of the screen that was closed.
   await soon(async () =>
     expect((await asked()).some(({ path }) => path.endsWith('ReceivedByDevice_ForListOfJobs'))).toBe(true),
   )

@@ -18,19 +18,19 @@ import { PushStatusUpdate } from '@/server/statusUpdates'
 
 export type Acceptance =
   | 'accepted'
-  /** No longer allocated: its row goes. */
+  /** The job is no longer the fitter's, so its row is to go. */
   | 'gone'
   | Hindrance
-  /** The fitter wants no work for a fleet that is on stop; there is nothing to tell. */
+  /** The fitter does not want the job since its fleet is on stop. He need not be told. */
   | 'declined'
-  /** The server has yet to hear what the queue holds. */
+  /** The server can't accept the job before it has what waits in the queue. */
   | 'waitsForQueue'
   | 'notAccepted'
-  /** It is being accepted already; there is nothing to tell. */
+  /** The job is being accepted already. The fitter need not be told. */
   | 'underWay'
 
-/** With live stock the server has to agree before the job is stored. */
-async function refusalOfServer({ jobId, jobTypeId }: ServerJobRecord): Promise<Acceptance | null> {
+/** Call it with live stock before the job is stored. Null means that the server agrees. */
+async function askServerToAccept({ jobId, jobTypeId }: ServerJobRecord): Promise<Acceptance | null> {
   try {
     await PushStatusUpdate({ jobId, statusId: JobStatus.Accepted, comments: '', depotId: 0, createdDate: Date.now() })
     return null
@@ -40,31 +40,32 @@ async function refusalOfServer({ jobId, jobTypeId }: ServerJobRecord): Promise<A
   }
 }
 
-const underWay = new Set<string>()
+const beingAccepted = new Set<string>()
 
-/** Asks before it takes a job of a fleet that is on stop. */
+/** `isFleetWanted` asks the fitter whether he wants a job of a fleet that is on stop. */
 export async function AcceptJob(
   jobId: string,
   settings: CompanySettings,
   isFleetWanted: () => Promise<boolean>,
 ): Promise<Acceptance> {
-  if (underWay.has(jobId)) return 'underWay'
-  underWay.add(jobId)
+  if (beingAccepted.has(jobId)) return 'underWay'
+  beingAccepted.add(jobId)
   try {
-    // On an earlier visit to the screen, after the list was filled for this one.
+    // It can have been accepted on an earlier visit to the screen, after the list was read for this one.
     if (countsAsAccepted(await GetCurrentJobStatus_ForJobId(jobId))) return 'accepted'
     if (!(await askForServer())) return 'notDownloaded'
-    const taken = await hindranceOfAllocation(jobId)
-    if (taken) return taken
+    const allocationHindrance = await hindranceOfAllocation(jobId)
+    if (allocationHindrance) return allocationHindrance
     const job = await downloadJob(jobId)
     if (isHindrance(job)) return job
     if ((await IsFleetOnStop(job.fleetId)) && !(await isFleetWanted())) return 'declined'
-    const hindrance =
-      (await downloadFleetAndVehicle(job)) ?? (usesLiveStock(settings) ? await refusalOfServer(job) : null)
-    if (hindrance) return hindrance
+    const downloadHindrance = await downloadFleetAndVehicle(job)
+    if (downloadHindrance) return downloadHindrance
+    const refusal = usesLiveStock(settings) ? await askServerToAccept(job) : null
+    if (refusal) return refusal
     await markAccepted(job, settings)
     return 'accepted'
   } finally {
-    underWay.delete(jobId)
+    beingAccepted.delete(jobId)
   }
 }

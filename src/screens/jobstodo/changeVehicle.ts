@@ -9,7 +9,7 @@ import { setCurrentVehicle } from '@/vehicles/current'
 import { ZeroVehicleIdCheck } from '@/vehicles/placeholder'
 import { vehicleOf } from '@/vehicles/record'
 
-/** The server's word counts while it can be asked, also for a job that the device does not hold. */
+/** The server's record counts, also for a job that the device does not have. Offline the device's copy has to do. */
 async function findVehicle(jobId: string) {
   if (!(await isServerThere())) {
     const held = await GetTabletJobById(jobId)
@@ -20,7 +20,8 @@ async function findVehicle(jobId: string) {
 }
 
 /**
- * Gets a job and its vehicle ready for the screen `changevehicle`. False where the device does not know the vehicle.
+ * Makes a job and its vehicle the current ones for the screen `changevehicle`. Gives false if the device does not have
+ * the vehicle.
  */
 export async function prepareVehicleChange(jobId: string): Promise<boolean> {
   const vehicle = await findVehicle(jobId)

@@ -7,14 +7,13 @@ import { GetFleetName_ForFleetId } from '@/reference/fleets'
 import { askForServer, isServerThere, nullIfSlow } from '@/server/connection'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 
-/** The work at a wheel. */
+/** The work at one wheel. */
 interface WheelDetails {
   wheelPosition: string
   tyre: string
   size: string
   brand: string
   pattern: string
-  /** None where the list is empty. */
   services: string[]
   goods: string[]
   comments: string
@@ -40,7 +39,7 @@ export type JobDetails =
       heading: 'Breakdown' | 'ScheduledWork'
       registration: string
       externalJobId: string | null
-      /** Without an answer of the server the device knows of none. */
+      /** Empty where the server did not answer, since the device does not have it. */
       work: WheelDetails[]
     })
   | (Details & { dialog: 'modal_supplyonly_details'; supplies: SupplyDetails[] })
@@ -49,48 +48,44 @@ const headingOf = (jobTypeId: number | null) => (jobTypeId === JobType.Breakdown
 const orNone = (name: string | null) => (isSet(name) ? name! : 'NONE')
 const tyreOf = (
   { TyreSize_Display, TyreBrand_Display, TyrePattern_Display }: ServerWorkItemRecord,
-  show: (name: string | null) => string,
-) => ({ size: show(TyreSize_Display), brand: show(TyreBrand_Display), pattern: show(TyrePattern_Display) })
+  textOf: (name: string | null) => string,
+) => ({ size: textOf(TyreSize_Display), brand: textOf(TyreBrand_Display), pattern: textOf(TyrePattern_Display) })
 
-async function wheelsOf(items: readonly ServerWorkItemRecord[]): Promise<WheelDetails[]> {
+async function buildWheels(items: readonly ServerWorkItemRecord[]): Promise<WheelDetails[]> {
   const types = await GetWorkItemTypes()
-  const isOf =
-    (kind: number) =>
-    ({ WorkItemTypeId }: ServerWorkItemRecord) =>
-      types.get(WorkItemTypeId)?.classificationid === kind
-  return items
-    .filter(isOf(WorkClass.Work))
+  const itemsOfClass = (workClass: number) =>
+    items.filter(({ WorkItemTypeId }) => types.get(WorkItemTypeId)?.classificationid === workClass)
+  return itemsOfClass(WorkClass.Work)
     .filter(({ WheelPosition }) => WheelPosition !== 'DELETE')
     .map(item => {
-      const supplied = (kind: number) =>
-        items
-          .filter(isOf(kind))
-          .filter(child => child.ParentWorkItemId === item.WorkItemId)
-          .map(child => child.WorkItemType_Display ?? '')
+      const suppliedWithIt = (workClass: number) =>
+        itemsOfClass(workClass)
+          .filter(({ ParentWorkItemId }) => ParentWorkItemId === item.WorkItemId)
+          .map(({ WorkItemType_Display }) => WorkItemType_Display ?? '')
       return {
         ...tyreOf(item, orNone),
         wheelPosition: (item.WheelPosition ?? '').toUpperCase(),
         tyre: types.get(item.WorkItemTypeId)?.description ?? 'Not Found',
-        services: supplied(WorkClass.Services),
-        goods: supplied(WorkClass.Goods),
+        services: suppliedWithIt(WorkClass.Services),
+        goods: suppliedWithIt(WorkClass.Goods),
         comments: item.Comments ?? '',
       }
     })
 }
 
-const acceptedHere: readonly (number | null)[] = [
+const statusesOfAcceptedJobs: readonly (number | null)[] = [
   JobStatus.Accepted,
   JobStatus.EtaToSite,
   JobStatus.ArrivedOnSite,
   JobStatus.EstimatedCompletion,
 ]
 
-async function suppliesOf(jobId: string, { fleetName, workItemList }: ServerJobRecord): Promise<JobDetails> {
+async function buildSupplyDetails(jobId: string, { fleetName, workItemList }: ServerJobRecord): Promise<JobDetails> {
   return {
     dialog: 'modal_supplyonly_details',
     jobId,
     fleetName: fleetName ?? '',
-    canAccept: !acceptedHere.includes(await GetCurrentJobStatus_ForJobId(jobId)),
+    canAccept: !statusesOfAcceptedJobs.includes(await GetCurrentJobStatus_ForJobId(jobId)),
     supplies: (workItemList ?? []).map(item => ({
       ...tyreOf(item, name => name ?? ''),
       quantity: String(item.Quantity ?? ''),
@@ -99,39 +94,39 @@ async function suppliesOf(jobId: string, { fleetName, workItemList }: ServerJobR
   }
 }
 
-/** Where the device has a copy, the fitter does not wait long for the server. */
-async function askServer(jobId: string, isHeld: boolean) {
-  if (!isHeld) return (await askForServer()) ? downloadJob(jobId) : 'notDownloaded'
+/** The fitter does not wait long for the server if the device has a copy of the job. */
+async function fetchJob(jobId: string, hasCopy: boolean) {
+  if (!hasCopy) return (await askForServer()) ? downloadJob(jobId) : 'notDownloaded'
   const job = (await isServerThere()) ? await nullIfSlow(downloadJob(jobId)) : null
   return job ?? 'notDownloaded'
 }
 
 /**
- * What a job asks for; the device's copy tells less. The server can refuse the job, and without a copy nothing is
- * known.
+ * Gives what is to be done in a job. If the server does not answer, the device's copy is shown, which tells less.
+ * "notAllocated" means that the server has refused the job, even if the device has a copy.
  */
 export async function LoadDetails(
   jobId: string,
   isAccepted: boolean,
 ): Promise<JobDetails | 'notAllocated' | 'notDownloaded'> {
   const held = await GetTabletJobById(jobId)
-  const job = await askServer(jobId, held !== null)
-  const known = { dialog: 'modal_details', jobId, canAccept: !isAccepted } as const
+  const job = await fetchJob(jobId, held !== null)
+  const common = { dialog: 'modal_details', jobId, canAccept: !isAccepted } as const
   if (!isHindrance(job)) {
-    if (job.jobTypeId === JobType.SupplyOnly) return suppliesOf(jobId, job)
+    if (job.jobTypeId === JobType.SupplyOnly) return buildSupplyDetails(jobId, job)
     return {
-      ...known,
+      ...common,
       heading: headingOf(job.jobTypeId),
       fleetName: job.fleetName ?? '',
       registration: job.vehicleVRM ?? '',
       externalJobId: job.externalJobId || null,
-      work: await wheelsOf(job.workItemList ?? []),
+      work: await buildWheels(job.workItemList ?? []),
     }
   }
   if (job === 'notAllocated') return job
   if (!held) return 'notDownloaded'
   return {
-    ...known,
+    ...common,
     heading: headingOf(held.jobtypeid),
     fleetName: await GetFleetName_ForFleetId(held.fleetid),
     registration: held.vehiclevrm ?? '',

@@ -21,7 +21,7 @@ export type FitterStatusStage =
   | 'AwaitingCompletionEstimate'
   | 'ReadyToStart'
 
-/** One of each kind. The last is optional. */
+/** A job has one photo of each kind. The last one is optional. */
 export const photoKinds = {
   signIn: { type: 'SignIn', comment: 'Arrived on Site' },
   exclusionZone: { type: 'ExclusionZone', comment: 'Exclusion Zone' },
@@ -34,20 +34,20 @@ export type PhotoKind = keyof typeof photoKinds
 /** What the fitter has reported of a job before he starts it. */
 export interface FitterStatus {
   stage: FitterStatusStage
-  /** The newest, as typed: local time without a zone. */
+  /** The latest one, as the fitter typed it: local time without a zone. Empty if there is none. */
   eta: string
   /** Null until he has arrived. */
   arrivalComment: string | null
-  /** Null until it has been told. */
+  /** Null until the fitter has sent it. */
   estimate: { time: string; comments: string; siteCondition: string; siteComments: string } | null
   photos: Record<PhotoKind, string | null>
 }
 
-type Known = Omit<FitterStatus, 'stage'>
+type Reported = Omit<FitterStatus, 'stage'>
 
-/** The first step that is missing, whatever comes later. */
+/** Gives the first step that is missing, even if later ones are done. */
 function stageOf(
-  { eta, arrivalComment, estimate, photos }: Known,
+  { eta, arrivalComment, estimate, photos }: Reported,
   { AdditionalPhotosEnabled }: CompanySettings,
 ): FitterStatusStage {
   if (!eta) return 'AwaitingEta'
@@ -58,8 +58,8 @@ function stageOf(
   return estimate ? 'ReadyToStart' : 'AwaitingCompletionEstimate'
 }
 
-/** The condition's own text stands before the first ". ", whatever the fitter has typed after it. */
-function siteOf(stored: string | null | undefined) {
+/** The chosen condition stands before the first ". ", and the fitter's comments after it. */
+function splitSiteCondition(stored: string | null | undefined) {
   const text = stored ?? ''
   const end = text.indexOf('. ')
   return end < 0
@@ -67,7 +67,7 @@ function siteOf(stored: string | null | undefined) {
     : { siteCondition: text.slice(0, end), siteComments: text.slice(end + 2) }
 }
 
-const reportsOf = (jobId: string) =>
+const readReports = (jobId: string) =>
   allDecoded(
     database
       .selectFrom('cache_statusupdates')
@@ -77,18 +77,15 @@ const reportsOf = (jobId: string) =>
     failure('LoadFitterStatusModal', `Failed to find status updates for job ${jobId}`, 203, 'jobstodo'),
   )
 
-async function photosOf(jobId: string): Promise<FitterStatus['photos']> {
+async function readPhotos(jobId: string): Promise<FitterStatus['photos']> {
   const kinds = Object.entries(photoKinds)
+  const types = kinds.map(([, { type }]) => type)
   const photos = await all(
     database
       .selectFrom('photos')
       .select(['type', 'image'])
       .where('jobid', '=', jobId)
-      .where(
-        'type',
-        'in',
-        kinds.map(([, { type }]) => type),
-      )
+      .where('type', 'in', types)
       .orderBy('id'),
     failure('LoadFitterStatusModal', 'Unable to find photo details', 201, 'jobstodo'),
   )
@@ -97,42 +94,42 @@ async function photosOf(jobId: string): Promise<FitterStatus['photos']> {
   ) as FitterStatus['photos']
 }
 
-/** From what is stored: the fitter can leave at any step. Read again after each report and photo. */
+/** Reads all from the database, since the fitter can leave at any step. Call it again after each report and photo. */
 export async function readFitterStatus(jobId: string, settings: CompanySettings): Promise<FitterStatus> {
-  const reports = await reportsOf(jobId)
-  const told = (statusId: number) => reports.filter(report => report.statusId === statusId)
-  const arrival = told(JobStatus.ArrivedOnSite)[0]
-  const estimate = told(JobStatus.EstimatedCompletion)[0]
-  const known = {
-    eta: told(JobStatus.EtaToSite).at(-1)?.eta?.split('.')[0] ?? '',
+  const reports = await readReports(jobId)
+  const reportsWith = (statusId: number) => reports.filter(report => report.statusId === statusId)
+  const arrival = reportsWith(JobStatus.ArrivedOnSite)[0]
+  const estimate = reportsWith(JobStatus.EstimatedCompletion)[0]
+  const reported = {
+    eta: reportsWith(JobStatus.EtaToSite).at(-1)?.eta?.split('.')[0] ?? '',
     arrivalComment: arrival ? (arrival.comments ?? '') : null,
     estimate: estimate
-      ? { time: estimate.eta ?? '', comments: estimate.comments ?? '', ...siteOf(estimate.sitecondition) }
+      ? { time: estimate.eta ?? '', comments: estimate.comments ?? '', ...splitSiteCondition(estimate.sitecondition) }
       : null,
-    photos: await photosOf(jobId),
+    photos: await readPhotos(jobId),
   }
-  return { ...known, stage: stageOf(known, settings) }
+  return { ...reported, stage: stageOf(reported, settings) }
 }
 
-/** Empty where they can't be read. */
+/** Gives empty lists if they can't be read. */
 export const readChoices = async () => ({
   delayReasons: (await GetStatusUpdateReasons_Eta().catch(() => null)) ?? [],
   siteConditions: await GetTabletSiteConditions().catch(() => []),
 })
 
-/** "Please enter a valid time", "Cannot be earlier than now". */
 export type TimeFault = 'invalid' | 'earlier'
 
-/** Of a date and time as the browser's field gives it, without seconds. */
-export function faultOf(time: string): TimeFault | null {
-  const read = new Date(time).getTime()
-  return Number.isNaN(read) ? 'invalid' : read > Date.now() ? null : 'earlier'
+/** Takes a date and time as the browser's fields give them, without seconds. */
+export function faultOfTime(time: string): TimeFault | null {
+  const milliseconds = new Date(time).getTime()
+  if (Number.isNaN(milliseconds)) return 'invalid'
+  return milliseconds > Date.now() ? null : 'earlier'
 }
 
 export const SendFirstEta = (jobId: string, time: string) =>
   CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, { eta: time })
 
-/** A later one says why. */
+/** Every estimated arrival after the first needs a reason. */
 export const SendChangedEta = (jobId: string, time: string, reasonId: number, comments: string) =>
   CacheNewStatusUpdate(jobId, JobStatus.EtaToSite, { eta: time, comments, reasonId })
 
@@ -142,36 +139,38 @@ export const SendStatus_ArrivedOnSite = (jobId: string, comments: string) =>
 interface Estimate {
   time: string
   comments: string
-  /** The text of the chosen one. */
   siteCondition: string
   siteComments: string
 }
 
-/** What is wrong with it, in the order in which it is told; "Must be Provided" for the site condition. */
+/** An invalid time is told first, then a missing site condition, then a time that has passed. */
 export function faultOfEstimate({ time, siteCondition }: Estimate): TimeFault | 'siteCondition' | null {
-  const fault = faultOf(time)
-  return fault === 'invalid' ? fault : siteCondition ? fault : 'siteCondition'
+  const timeFault = faultOfTime(time)
+  if (timeFault === 'invalid') return timeFault
+  return siteCondition ? timeFault : 'siteCondition'
 }
 
 /**
- * Stores the estimate with the condition of the site. A job that the device does not hold is fetched for it; where that
- * can't be, it takes the condition when it comes. Gives whether the job's vehicle is missing.
+ * Stores the estimate and the condition of the site. If the device does not have the job, it is fetched first. If that
+ * fails, the estimate is stored all the same, and the job takes over the condition when it comes. "noVehicle" means
+ * that the job's vehicle is missing.
  */
 export async function SendStatus_EstimatedCompletion(
   jobId: string,
   { time, comments, siteCondition, siteComments }: Estimate,
 ): Promise<'noVehicle' | null> {
-  const job = (await CheckIfJobExists(jobId)) ? null : await downloadJob(jobId)
-  const hindrance = job && (isHindrance(job) ? job : await downloadFleetAndVehicle(job))
+  const downloaded = (await CheckIfJobExists(jobId)) ? null : await downloadJob(jobId)
+  const newJob = isHindrance(downloaded) ? null : downloaded
+  const vehicleHindrance = newJob && (await downloadFleetAndVehicle(newJob))
   const site = `${siteCondition}. ${siteComments}`
   await transaction(async tx => {
-    if (job && !isHindrance(job) && !hindrance) await storeJob(job, tx)
+    if (newJob && !vehicleHindrance) await storeJob(newJob, tx)
     await CacheNewStatusUpdate(jobId, JobStatus.EstimatedCompletion, { eta: time, comments, siteCondition: site }, tx)
     await UpdateJobSiteCondition(jobId, site, tx)
   })
-  return hindrance === 'noVehicle' ? hindrance : null
+  return vehicleHindrance === 'noVehicle' ? vehicleHindrance : null
 }
 
-/** At once, in place of the job's photo of that kind. */
+/** Replaces the job's photo of this kind. */
 export const storeStatusPhoto = (jobId: string, kind: PhotoKind, image: string) =>
   storeOnlyPhoto(jobId, { ...photoKinds[kind], image })

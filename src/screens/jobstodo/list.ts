@@ -16,68 +16,68 @@ import { LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs
 
 export interface ToDoJob {
   jobId: string
-  /** The company's own number; the server's where it has none. */
+  /** The company's own number, or the server's if the company has none. */
   companyJobId: string
   jobTypeId: number
   type: string
   location: string
   contact: string
   phone: string
-  /** What the telephone's link dials; empty without a number. */
+  /** The number that a tap dials. Empty without a number. */
   dials: string
   scheduled: string
-  /** When the vehicle can be had, as "(07:00 - 18:30)"; mostly empty. */
+  /** When the vehicle is free for the work, as "(07:00 - 18:30)". Mostly empty. */
   available: string
   details: string
   isAccepted: boolean
-  /** The fitter has said when he will be done. */
+  /** The fitter has told when he expects to be done. */
   hasEstimate: boolean
 }
 
 export interface ToDoList {
   jobs: ToDoJob[]
-  /** Also those that the server does not list. */
+  /** These can include jobs that the server does not list. */
   acceptedJobs: string[]
   isOnline: boolean
 }
 
-/** Of its digits and "+" alone. A number without its country is British. */
+/** Gives only digits and "+". A number without a country code is taken for a British one. */
 export function PreparePhoneNumber(phone: string): string {
   const number = phone.replace(/[^\d+]/g, '')
   if (!number || number.startsWith('+')) return number
   return number.startsWith('00') ? `+${number.slice(2)}` : `+44${number.replace(/^0/, '')}`
 }
 
-/** As the server lists a job, but for the date. */
-type Listed = Omit<AvailableJobRecord, 'jobId' | 'companyJobId' | 'vehicleId' | 'scheduledDate' | 'jobStatusId'> & {
+/** A job as the server lists it, except for its ids and its date. */
+type ListedJob = Omit<AvailableJobRecord, 'jobId' | 'companyJobId' | 'vehicleId' | 'scheduledDate' | 'jobStatusId'> & {
   jobId: string
   companyJobId: string | number | null
   /** In milliseconds. */
   scheduled: number | null
 }
 
-function availability({ vehicleAvailableStart, vehicleAvailableEnd }: Listed) {
+function availabilityOf({ vehicleAvailableStart, vehicleAvailableEnd }: ListedJob): string {
   const [start, end] = [vehicleAvailableStart, vehicleAvailableEnd].map(GenerateDisplayTime)
   return start === -1 || end === -1 || start === end ? '' : `(${start} - ${end})`
 }
 
-const jobsWithEstimate = async () =>
-  (
-    await all(
-      database.selectFrom('cache_statusupdates').select('jobId').where('statusId', '=', JobStatus.EstimatedCompletion),
-      failure(
-        'FindExistingEstimatedCompletionStatus',
-        'Failed to find estimated completion status updates',
-        203,
-        'jobstodo',
-      ),
-    )
-  ).map(({ jobId }) => jobId)
+async function readJobsWithEstimate() {
+  const estimates = await all(
+    database.selectFrom('cache_statusupdates').select('jobId').where('statusId', '=', JobStatus.EstimatedCompletion),
+    failure(
+      'FindExistingEstimatedCompletionStatus',
+      'Failed to find estimated completion status updates',
+      203,
+      'jobstodo',
+    ),
+  )
+  return estimates.map(({ jobId }) => jobId)
+}
 
-async function rowsOf(listed: readonly Listed[], acceptedJobs: readonly string[]): Promise<ToDoJob[]> {
+async function buildRows(jobs: readonly ListedJob[], acceptedJobs: readonly string[]): Promise<ToDoJob[]> {
   const types = await GetJobTypeDisplayName_All()
-  const estimated = await jobsWithEstimate()
-  return listed.map(job => {
+  const jobsWithEstimate = await readJobsWithEstimate()
+  return jobs.map(job => {
     const date = GenerateDisplayDate(job.scheduled)
     return {
       jobId: job.jobId,
@@ -89,16 +89,16 @@ async function rowsOf(listed: readonly Listed[], acceptedJobs: readonly string[]
       phone: job.driverTelephone ?? '',
       dials: PreparePhoneNumber(job.driverTelephone ?? ''),
       scheduled: date === -1 ? 'Not Specified' : date,
-      available: availability(job),
+      available: availabilityOf(job),
       details: job.additionalDetails ?? '',
       isAccepted: acceptedJobs.includes(job.jobId),
-      hasEstimate: estimated.includes(job.jobId),
+      hasEstimate: jobsWithEstimate.includes(job.jobId),
     }
   })
 }
 
-/** What the device holds: every accepted job, of any type. */
-async function offlineList(): Promise<ToDoList> {
+/** Lists all accepted jobs that the device has, of any type. */
+async function readOfflineList(): Promise<ToDoList> {
   const jobs = await allDecoded(
     database
       .selectFrom('jobs')
@@ -131,37 +131,41 @@ async function offlineList(): Promise<ToDoList> {
     vehicleAvailableStart: null,
     vehicleAvailableEnd: null,
   }))
-  return { jobs: await rowsOf(listed, acceptedJobs), acceptedJobs, isOnline: false }
+  return { jobs: await buildRows(listed, acceptedJobs), acceptedJobs, isOnline: false }
 }
 
-const heldJobs = () =>
+const readJobsOnDevice = () =>
   all(
     database.selectFrom('jobs').select(['id', 'status', 'jobtypeid', isToDo.as('isToDo'), isCutShort.as('isCutShort')]),
     failure('PopulateToDoList', 'Failed to read the jobs held', 203, 'jobstodo'),
   )
 
-type Held = Awaited<ReturnType<typeof heldJobs>>[number]
+type JobOnDevice = Awaited<ReturnType<typeof readJobsOnDevice>>[number]
 
-const isOfAudit = ({ jobtypeid }: Held) =>
+const isOfAudit = ({ jobtypeid }: JobOnDevice) =>
   jobtypeid === null || jobtypeid === JobType.FleetAudit || jobtypeid === JobType.FleetInspection
 
-const left = [JobStatus.Paused, JobStatus.Sent] as const
-/** The server has yet to hear of it. */
-const ended = [JobStatus.Completed, JobStatus.Cancelled] as const
-const ordinary = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly] as const
-const among = (list: readonly number[], value: number | null) => list.includes(value!)
+const pausedOrSent: readonly (number | null)[] = [JobStatus.Paused, JobStatus.Sent]
+const ended: readonly (number | null)[] = [JobStatus.Completed, JobStatus.Cancelled]
+const ordinaryTypes: readonly (number | null)[] = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]
 
-/** Begun here, or done with: whatever the server says, it waits for the fitter no more, or on another list. */
-const isInHand = ({ status, jobtypeid, isCutShort }: Held) =>
-  isCutShort || among(ended, status) || (among(left, status) && among(ordinary, jobtypeid))
+/**
+ * Tells whether the fitter has begun or ended the job on this device. The server may not know that yet and still list
+ * the job.
+ */
+const isBegunOrEnded = ({ status, jobtypeid, isCutShort }: JobOnDevice) =>
+  isCutShort || ended.includes(status) || (pausedOrSent.includes(status) && ordinaryTypes.includes(jobtypeid))
 
-/** Audits and inspections that the fitter had accepted before the server was asked, and that are no longer his. */
+/**
+ * Deletes the jobs that were accepted before the server was asked and are no longer the fitter's. Only audits and
+ * inspections can be among them: `acceptedJobs` has every other accepted job of the device.
+ */
 async function CheckForRecalledJobs(
-  held: readonly Held[],
+  jobsOnDevice: readonly JobOnDevice[],
   acceptedBefore: readonly string[],
   acceptedJobs: readonly string[],
 ) {
-  const recalled = held
+  const recalled = jobsOnDevice
     .filter(job => job.status === JobStatus.Accepted && !job.isCutShort)
     .filter(({ id }) => acceptedBefore.includes(id) && !acceptedJobs.includes(id))
   if (!recalled.length) return
@@ -170,58 +174,59 @@ async function CheckForRecalledJobs(
   })
 }
 
-/**
- * The jobs that are accepted, and those of which the server has yet to hear that they are, or that they are rejected.
- */
-const knownJobs = async () => ({
-  held: await GetListOfJobIds_ForListOfStatusIds([JobStatus.Accepted]),
-  accepted: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Accepted),
-  rejected: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected),
+/** The server has yet to hear of the acceptances and rejections that wait. */
+const readFittersAnswers = async () => ({
+  accepted: await GetListOfJobIds_ForListOfStatusIds([JobStatus.Accepted]),
+  waitingAcceptances: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Accepted),
+  waitingRejections: await GetListOfJobIdsForPendingStatusUpdate_ForStatusId(JobStatus.Rejected),
 })
 
-async function onlineList(
+async function buildOnlineList(
   available: readonly AvailableJobRecord[],
-  before: Awaited<ReturnType<typeof knownJobs>>,
+  answersBefore: Awaited<ReturnType<typeof readFittersAnswers>>,
 ): Promise<ToDoList> {
   const acceptedOnServer = available
     .filter(({ jobStatusId }) => countsAsAccepted(jobStatusId))
     .map(({ jobId }) => String(jobId))
-  const held = await heldJobs()
-  const acceptedHere = held
-    .filter(job => job.isToDo && (!isOfAudit(job) || before.accepted.includes(job.id)))
+  const jobsOnDevice = await readJobsOnDevice()
+  const acceptedOnDevice = jobsOnDevice
+    .filter(job => job.isToDo && (!isOfAudit(job) || answersBefore.waitingAcceptances.includes(job.id)))
     .map(({ id }) => id)
-  const hidden = [...before.rejected, ...held.filter(isInHand).map(({ id }) => id)]
-  // The warehouse has said that it is not his. The server gives it to him all the same: he can accept it again.
-  const refused = held.filter(({ status }) => status === JobStatus.Rejected).map(({ id }) => id)
-  const acceptedJobs = [...new Set([...acceptedHere, ...acceptedOnServer])].filter(id => !refused.includes(id))
-  await CheckForRecalledJobs(held, before.held, acceptedJobs)
+  const begunOrEnded = jobsOnDevice.filter(isBegunOrEnded).map(({ id }) => id)
+  const hidden = [...answersBefore.waitingRejections, ...begunOrEnded]
+  // The warehouse has refused these jobs to the fitter. If the server still lists one for him, he can accept it again.
+  const refused = jobsOnDevice.filter(({ status }) => status === JobStatus.Rejected).map(({ id }) => id)
+  const accepted = new Set([...acceptedOnDevice, ...acceptedOnServer])
+  const acceptedJobs = [...accepted].filter(id => !refused.includes(id))
+  await CheckForRecalledJobs(jobsOnDevice, answersBefore.accepted, acceptedJobs)
   const listed = available
     .filter(({ jobId }) => !hidden.includes(String(jobId)))
     .map(job => ({ ...job, jobId: String(job.jobId), scheduled: serverTime(job.scheduledDate) }))
-  return { jobs: await rowsOf(listed, acceptedJobs), acceptedJobs, isOnline: true }
+  return { jobs: await buildRows(listed, acceptedJobs), acceptedJobs, isOnline: true }
 }
 
-/** The server's list, or the device's where the server can't be asked. */
+/** Gives the server's list, or the device's where the server can't be asked. */
 export async function PopulateToDoList(): Promise<ToDoList> {
-  if (!(await isServerThere())) return offlineList()
-  // Before the server makes its list: it can hear of them meanwhile.
-  const before = await knownJobs()
+  if (!(await isServerThere())) return readOfflineList()
+  // The answers that wait have to be read before the server makes its list. One that is sent while it does so would
+  // otherwise be missing from both.
+  const answersBefore = await readFittersAnswers()
   const available = await nullIfFailed(LoadJobsToDo())
-  return available ? onlineList(available, before) : offlineList()
+  return available ? buildOnlineList(available, answersBefore) : readOfflineList()
 }
 
-/** With fitter statuses a job starts once its estimated completion has been told. */
+/** With fitter statuses a job can't start before the fitter has told when he expects to be done. */
 export const canStart = ({ isAccepted, hasEstimate }: ToDoJob, { AdditionalStatusUpdates }: CompanySettings) =>
   AdditionalStatusUpdates ? hasEstimate : isAccepted
 
-/** After an acceptance, until the list is filled again. */
+/** Marks a job as accepted until the list is read again. */
 export function showAccepted({ jobs, acceptedJobs }: ToDoList, jobId: string) {
   if (!acceptedJobs.includes(jobId)) acceptedJobs.push(jobId)
   device.set('acceptedjobs', acceptedJobs.join(','))
   for (const job of jobs) if (job.jobId === jobId) job.isAccepted = true
 }
 
-/** Of a job that is rejected, or no longer the fitter's. */
+/** Call it for a job that is rejected or no longer the fitter's. */
 export function removeRow(list: ToDoList, jobId: string) {
   list.jobs = list.jobs.filter(job => job.jobId !== jobId)
 }

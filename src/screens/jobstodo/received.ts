@@ -5,7 +5,7 @@ import { isServerThere } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { BatchStatusUpdate_RecievedByTablet } from '@/server/statusUpdates'
 
-/** Tells the server which jobs have reached the device; where the connection has gone, the next upload does. */
+/** Tells the server which jobs have reached the device. Without a connection the next upload tells it. */
 export async function ConfirmRecievedJobs(recievedJobs: readonly string[]) {
   if (!recievedJobs.length) return
   if (await isServerThere()) {

@@ -12,13 +12,13 @@ import { isJobAllocated } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
 import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
 
-export type Outcome =
-  /** The job has left the device, and its row the list. It was no longer the fitter's, or the server knows or will. */
+type RejectionOutcome =
+  /** The job is to leave the list: it is rejected, or it was no longer the fitter's. */
   | 'rejected'
-  /** Nothing has changed: with live stock the server has to be there. */
+  /** Nothing has changed, since with live stock a rejection needs the server. */
   | 'noConnection'
 
-/** Null where the server can't say. */
+/** Null means that the server can't be asked. */
 async function isAllocated(jobId: string): Promise<boolean | null> {
   if (!(await askForServer())) return null
   try {
@@ -46,19 +46,13 @@ async function tellServer(jobId: string, { comments, reasonId }: Rejection) {
   }
 }
 
-/** The stock that was asked for goes with jobs that are rejected in bulk. */
-const leave = (jobId: string, inBulk: boolean, work: Parameters<typeof transaction<void>>[0]) =>
-  transaction(async tx => {
-    await work(tx)
-    if (inBulk) await DeleteRequestByJobId(jobId, tx)
-  })
-
+/** In bulk, the job's requests for stock are deleted too. */
 export async function RejectJob(
   jobId: string,
   rejection: Rejection,
   settings: CompanySettings,
   inBulk = false,
-): Promise<Outcome> {
+): Promise<RejectionOutcome> {
   if (!usesLiveStock(settings)) {
     await markJobRejected(jobId, rejection, settings)
     return 'rejected'
@@ -67,9 +61,12 @@ export async function RejectJob(
   if (allocated === null) return 'noConnection'
   if (allocated) {
     await tellServer(jobId, rejection)
-    await leave(jobId, inBulk, tx => markJobRejected(jobId, null, settings, tx))
+    await transaction(async tx => {
+      await markJobRejected(jobId, null, settings, tx)
+      if (inBulk) await DeleteRequestByJobId(jobId, tx)
+    })
   } else {
-    await leave(jobId, false, async tx => {
+    await transaction(async tx => {
       await DeleteJob_ForJobId(jobId, tx)
       await DeleteJobStockDepotsByJobId(jobId, tx)
     })
@@ -80,18 +77,19 @@ export async function RejectJob(
 const bulkRejection: Rejection = { comments: 'Bulk job rejection from fitter', reasonId: 6 }
 
 /**
- * Nobody asks why. What fails for one job does not stop the next; where the connection goes, the rest stay as they are.
+ * Rejects jobs without asking for a reason. A failure does not stop the next job, but a lost connection ends the run.
+ * `onRejected` is called for each job that is to leave the list.
  */
 export async function RejectJobs(
   jobIds: readonly string[],
   settings: CompanySettings,
-  isGone: (jobId: string) => void,
-): Promise<Outcome> {
+  onRejected: (jobId: string) => void,
+): Promise<RejectionOutcome> {
   const failures: unknown[] = []
   for (const jobId of jobIds) {
     try {
       if ((await RejectJob(jobId, bulkRejection, settings, true)) === 'noConnection') return 'noConnection'
-      isGone(jobId)
+      onRejected(jobId)
     } catch (error) {
       if (isOver(error)) throw error
       failures.push(error)

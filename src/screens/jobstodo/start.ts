@@ -12,18 +12,18 @@ import type { ServerJobRecord } from '@/server/jobs'
 import { VehicleDiscrepancyCheck_JobsToDo } from '@/vehicles/discrepancy'
 
 export type Start =
-  /** The job is the current one, and is worked on there. */
+  /** The job is now the current one. This is the screen for its work. */
   | { opens: ScreenName }
-  /** No longer allocated: the list is filled again. */
+  /** The job is no longer the fitter's or has ended, so the list is to be read again. */
   | 'gone'
   | Hindrance
-  /** The risk assessment was not passed; the fitter has been told. */
+  /** The risk assessment was given up or not passed. The fitter knows. */
   | 'notAssessed'
 
-const isSupply = (jobTypeId: number) => jobTypeId === JobType.SupplyOnly
+const isSupplyOnly = (jobTypeId: number) => jobTypeId === JobType.SupplyOnly
 
-function tell(jobId: string, jobTypeId: number, job: ServerJobRecord | null) {
-  const type = isSupply(jobTypeId)
+function logStart(jobId: string, jobTypeId: number, job: ServerJobRecord | null) {
+  const type = isSupplyOnly(jobTypeId)
     ? '|   Job Type = Supply only|   Details = '
     : '|    Job Type = Scheduled Work / Breakdown|    Details = '
   void logInfo({
@@ -34,22 +34,22 @@ function tell(jobId: string, jobTypeId: number, job: ServerJobRecord | null) {
   })
 }
 
-/** What the device holds starts without a connection. `assessRisks` gives null where work must not start. */
+/** A job that the device has starts without a connection. `assessRisks` gives null if the work must not start. */
 export async function startJob(
   jobId: string,
   jobTypeId: number,
   assessRisks: (jobTypeId: number, jobId: string) => Promise<RiskAnswers | null>,
 ): Promise<Start> {
-  const taken = await hindranceOfAllocation(jobId)
-  if (taken) return taken
+  const allocationHindrance = await hindranceOfAllocation(jobId)
+  if (allocationHindrance) return allocationHindrance
   const isNew = !(await CheckIfJobExists(jobId))
   const job = await bringJobToDevice(jobId, jobTypeId)
   if (isHindrance(job)) return job
   if (job && hasEnded(job.jobStatusId)) return 'gone'
-  if (job && isNew && !isSupply(jobTypeId)) await VehicleDiscrepancyCheck_JobsToDo(job)
+  if (job && isNew && !isSupplyOnly(jobTypeId)) await VehicleDiscrepancyCheck_JobsToDo(job)
   const answers = await assessRisks(jobTypeId, jobId)
   if (!answers) return 'notAssessed'
   await markStarted(jobId, answers)
-  tell(jobId, jobTypeId, job)
+  logStart(jobId, jobTypeId, job)
   return { opens: openJob(jobId, jobTypeId) }
 }

@@ -21,7 +21,7 @@ export const jobsToDoTexts = {
   },
 }
 
-/** Of the two dialogs, one for work and one for supplies. */
+/** There are two dialogs, one for work on a vehicle and one for supply-only jobs. */
 export const jobDetailsTexts = {
   section: 'jobstodo',
   english: {
