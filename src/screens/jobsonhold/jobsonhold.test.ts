@@ -106,7 +106,7 @@ test('a job of the device is resumed without a connection, one of the server is 
   await rows(`insert into jobs (id, status) values ('7', 9)`)
   await control('answers', { path: heartbeat, status: 0, times: 2 })
   expect(await resumeJob('50013', 1)).toBe('notDownloaded')
-  // Of a job in whose middle the page ended.
+  // The page ended in the middle of another job and left these values.
   for (const [key, value] of [
     ['currentjobid', '6'],
     ['vehicledata', '{}'],

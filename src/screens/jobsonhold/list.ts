@@ -13,27 +13,27 @@ import { timeOrNull, LoadJobsOnHold, serverTime } from '@/server/jobs'
 
 export interface OnHoldJob {
   jobId: string
-  /** The company's own number; the server's where it has none. */
+  /** The company's own number, or the server's if the company has none. */
   companyJobId: string
   jobTypeId: number
   type: string
-  /** It goes by another name than its type. */
+  /** The list shows such a job by this name instead of its type. */
   isIndividualInspection: boolean
   fleetName: string
   registration: string
-  /** Empty where nobody knows. */
+  /** Empty if it is not known. */
   lastSynced: string
 }
 
-type Entry = Omit<OnHoldJob, 'type' | 'isIndividualInspection'>
+type ListedJob = Omit<OnHoldJob, 'type' | 'isIndividualInspection'>
 
 function timeText(time: number | null) {
   const text = GenerateDisplayDate(timeOrNull(time))
   return text === -1 ? '' : text
 }
 
-/** Paused on the device, or begun there and cut short. */
-async function LoadCachedJobs(): Promise<Entry[]> {
+/** Reads the jobs that were paused on the device, or begun there and cut short. */
+async function LoadCachedJobs(): Promise<ListedJob[]> {
   const jobs = await allDecoded(
     database
       .selectFrom('jobs')
@@ -54,51 +54,54 @@ async function LoadCachedJobs(): Promise<Entry[]> {
   }))
 }
 
-async function serversJobs(): Promise<Entry[] | null> {
+/** Null means that the server did not answer. */
+async function fetchServersJobs(): Promise<ListedJob[] | null> {
   if (!(await isServerThere())) return null
   const jobs = await nullIfFailed(LoadJobsOnHold())
-  return (
-    jobs &&
-    jobs.map(job => ({
-      jobId: String(job.jobId),
-      companyJobId: String(job.companyJobId ?? job.jobId),
-      jobTypeId: job.jobTypeId,
-      fleetName: job.fleetName ?? '',
-      registration: job.vehicleVRM ?? '',
-      lastSynced: timeText(serverTime(job.lastModifiedDate)),
-    }))
+  if (!jobs) return null
+  return jobs.map(job => ({
+    jobId: String(job.jobId),
+    companyJobId: String(job.companyJobId ?? job.jobId),
+    jobTypeId: job.jobTypeId,
+    fleetName: job.fleetName ?? '',
+    registration: job.vehicleVRM ?? '',
+    lastSynced: timeText(serverTime(job.lastModifiedDate)),
+  }))
+}
+
+/**
+ * Gives the server's jobs, then those that only the device has on hold. Jobs that have ended here are left out, since
+ * the server may not know that yet.
+ */
+async function collectJobs(): Promise<ListedJob[]> {
+  const cachedJobs = await LoadCachedJobs()
+  const serversJobs = await fetchServersJobs()
+  if (!serversJobs) return cachedJobs
+  const idsOnServer = new Set(serversJobs.map(({ jobId }) => jobId))
+  const onlyOnDevice = cachedJobs.filter(({ jobId }) => !idsOnServer.has(jobId))
+  const endedHere = await GetIdsOfJobsEndedHere()
+  return [...serversJobs, ...onlyOnDevice].filter(({ jobId }) => !endedHere.has(jobId))
+}
+
+async function readIndividualInspections() {
+  const inspections = await all(
+    database
+      .selectFrom('jobs')
+      .select('id')
+      .where('isIndividualAudit', '=', 'true')
+      .where('jobtypeid', '=', JobType.ScheduledWork),
+    failure('CheckJobIndividualInspection', 'Failed to get individual inspections', 205),
   )
+  return inspections.map(({ id }) => id)
 }
-
-/** The server's and then the device's own, without what has ended here and waits for upload. */
-async function entries(): Promise<Entry[]> {
-  const held = await LoadCachedJobs()
-  const onServer = await serversJobs()
-  if (!onServer) return held
-  const known = new Set(onServer.map(({ jobId }) => jobId))
-  const ended = await GetIdsOfJobsEndedHere()
-  return [...onServer, ...held.filter(({ jobId }) => !known.has(jobId))].filter(({ jobId }) => !ended.has(jobId))
-}
-
-const individualInspections = async () =>
-  (
-    await all(
-      database
-        .selectFrom('jobs')
-        .select('id')
-        .where('isIndividualAudit', '=', 'true')
-        .where('jobtypeid', '=', JobType.ScheduledWork),
-      failure('CheckJobIndividualInspection', 'Failed to get individual inspections', 205),
-    )
-  ).map(({ id }) => id)
 
 export async function PopulateJobsTable(): Promise<OnHoldJob[]> {
-  const jobs = await entries()
+  const jobs = await collectJobs()
   const types = await GetJobTypeDisplayName_All()
-  const individual = await individualInspections()
+  const individualInspections = await readIndividualInspections()
   return jobs.map(job => ({
     ...job,
     type: types.get(job.jobTypeId) ?? '',
-    isIndividualInspection: individual.includes(job.jobId),
+    isIndividualInspection: individualInspections.includes(job.jobId),
   }))
 }

@@ -11,15 +11,15 @@ import { nullIfFailed } from '@/server/failures'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 
 export type Resumption =
-  /** The job is the current one, and is worked on there. */
+  /** The job is now the current one. This is the screen for its work. */
   | { opens: ScreenName }
-  /** What it is marked for on the device. */
+  /** The job has ended this way, on the device or on the server. */
   | 'Rejection'
   | 'Completion'
   | 'Cancellation'
   | Hindrance
 
-const ends: Record<number, Resumption> = {
+const endOfStatus: Record<number, Resumption> = {
   [JobStatus.Rejected]: 'Rejection',
   [JobStatus.Completed]: 'Completion',
   [JobStatus.Sent]: 'Completion',
@@ -27,24 +27,27 @@ const ends: Record<number, Resumption> = {
   [JobStatus.Cancelled]: 'Cancellation',
 }
 
-const endOf = (status: number | null | undefined) => (status ? ends[status] : undefined)
+const endOf = (status: number | null | undefined) => (status ? endOfStatus[status] : undefined)
 
-/** What the device holds needs no connection. The type is that of the row. */
-export async function resumeJob(rowId: string, jobTypeId: number): Promise<Resumption> {
-  const held = await GetTabletJobById(rowId)
-  const endHere = endOf(held?.status)
-  if (endHere) return endHere
-  // A job that was made here can have had its server id since it was listed.
-  const jobId = held?.id ?? rowId
+/**
+ * A job that the device has is resumed without a connection. `listedId` and `jobTypeId` are those of the row that the
+ * fitter saw.
+ */
+export async function resumeJob(listedId: string, jobTypeId: number): Promise<Resumption> {
+  const held = await GetTabletJobById(listedId)
+  const endOnDevice = endOf(held?.status)
+  if (endOnDevice) return endOnDevice
+  // A job that was made on the device can have got the server's id since it was listed.
+  const jobId = held?.id ?? listedId
   const job = await bringJobToDevice(jobId, jobTypeId)
   if (isHindrance(job)) return job
-  const endThere = endOf(job?.jobStatusId)
-  if (endThere) {
-    // What is done with it now would be lost. The next upload finds it so, and ends it here too.
-    if (held && endThere !== 'Rejection') await AddJobToUploadQueue(jobId, false)
-    return endThere
+  const endOnServer = endOf(job?.jobStatusId)
+  if (endOnServer) {
+    // More work on the job would be lost. The next upload of the job finds that it has ended, and ends it here too.
+    if (held && endOnServer !== 'Rejection') await AddJobToUploadQueue(jobId, false)
+    return endOnServer
   }
-  // The work goes on without its photos, and the next resume asks for them again.
+  // If the photos can't be fetched, the work goes on without them. The next resume tries again.
   if ((await lacksPhotos(jobId)) && (await isServerThere())) await nullIfFailed(SaveJobPhotosLocally(jobId))
   await markResumed(jobId)
   void logInfo({

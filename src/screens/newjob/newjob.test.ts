@@ -31,7 +31,7 @@ const start = (vehicle: ChosenVehicle, more: { answers?: RiskAnswers; vehicleTyp
 const job = () =>
   rows('select vehicleid, fleetid, vehiclevrm, osvaxleconfig, vehicleTypeId, location, drivername, status from jobs')
 const pending = () => rows('select vehicleid, fleetid, vehiclevrm, location from pending_newjobs')
-/** Of the job, and of what the server gets. */
+/** Gives the vehicle as the job has it, then as the server gets it. */
 const vehicles = () =>
   rows(`select job.vehicleid, job.fleetid, job.vehiclevrm, job.osvaxleconfig, made.vehicleid as sentid, made.fleetid as sentfleet, made.vehiclevrm as sentvrm
   from jobs as job join pending_newjobs as made using (id)`)

@@ -13,9 +13,12 @@ import type { FoundVehicle } from '@/vehicles/contracts'
 import { CheckIfVehicleExists, type VehicleEntry } from '@/vehicles/entry'
 import { setCurrentVehicleType } from '@/vehicles/type'
 
-/** The vehicle of the job to be made, as the screen shows it. */
+/**
+ * The vehicle that the fitter has chosen for the new job. It is stored as a draft, so its properties must keep their
+ * names.
+ */
 export interface ChosenVehicle {
-  /** One that the device holds, or one that the fitter has entered: that is made with the job. */
+  /** The id of a vehicle that the device has, or a new vehicle that is to be made with the job. */
   is: string | VehicleEntry
   fleetId: number | null
   fleetName: string
@@ -31,11 +34,12 @@ export const chooseFound = ({ id, fleetid, fullfleetname, vrm, fleetnumber }: Fo
   fleetNumber: fleetnumber,
 })
 
-/** Where the server knows such a vehicle of the fleet, it is that one. */
+/** If the fleet already has such a vehicle on the server, that one is chosen instead of a new one. */
 export async function chooseEntered(entry: VehicleEntry, fleet: Choice): Promise<ChosenVehicle> {
   const { vrm, fleetNumber } = entry
+  const existingId = await CheckIfVehicleExists(entry, fleet.value, 'newjob')
   return {
-    is: (await CheckIfVehicleExists(entry, fleet.value, 'newjob')) ?? entry,
+    is: existingId ?? entry,
     fleetId: Number(fleet.value),
     fleetName: fleet.text,
     vrm,
@@ -43,14 +47,14 @@ export async function chooseEntered(entry: VehicleEntry, fleet: Choice): Promise
   }
 }
 
-async function storeEntered(entry: VehicleEntry, fleetId: number | null, tx: Queries) {
+async function storeNewVehicle(entry: VehicleEntry, fleetId: number | null, tx: Queries) {
   const vehicle = { ...entry, vrm: entry.vrm || entry.fleetNumber, fleetId }
   const id = await enterVehicle(vehicle, tx)
   return { id, vrm: vehicle.vrm, fleetnumber: entry.fleetNumber, fleetid: fleetId, osvaxleconfig: null }
 }
 
-/** Its id can have changed since it was chosen. */
-async function readHeld(vehicleId: string, tx: Queries) {
+/** The vehicle is read again, since its id can have changed after it was chosen. */
+async function readVehicle(vehicleId: string, tx: Queries) {
   const vehicle = await GetVehicleDetailsById(vehicleId, tx)
   if (!vehicle) throw new Reported(`The device no longer holds vehicle ${vehicleId}`)
   return vehicle
@@ -60,25 +64,23 @@ interface Start {
   jobTypeId: number
   location: string
   vehicle: ChosenVehicle
-  /** Where the company has them. */
+  /** Null if the company has no vehicle types. */
   vehicleType: Choice | null
   answers: RiskAnswers
 }
 
-/**
- * Makes the job, and its vehicle where that is new, and makes it the current one. Gives the screen on which it is
- * worked on.
- */
+/** Makes the job, with its vehicle if that is new, and opens it as the current one. Gives the screen for its work. */
 export async function ProcessStart({
   jobTypeId,
   location,
-  vehicle: { is, fleetId },
+  vehicle: { is: idOrEntry, fleetId },
   vehicleType,
   answers,
 }: Start): Promise<ScreenName> {
   const vehicleTypeId = vehicleType && Number(vehicleType.value)
   const jobId = await transaction(async tx => {
-    const vehicle = typeof is === 'string' ? await readHeld(is, tx) : await storeEntered(is, fleetId, tx)
+    const vehicle =
+      typeof idOrEntry === 'string' ? await readVehicle(idOrEntry, tx) : await storeNewVehicle(idOrEntry, fleetId, tx)
     const vrm = vehicle.vrm ?? ''
     return CreateNewJob(
       {
@@ -87,7 +89,7 @@ export async function ProcessStart({
         fleetId: wholeNumber(vehicle.fleetid),
         vehicleId: vehicle.id,
         startedDate: Date.now(),
-        // The server gets a name in any case, the job has what its vehicle has.
+        // The server gets the fleet number if there is no registration. The job's own row keeps the vehicle's value.
         vrm: isSet(vrm) ? vrm : vehicle.fleetnumber,
       },
       answers,

@@ -4,8 +4,9 @@ import { CreateNewJob } from '@/jobs/newJob'
 import { openJob } from '@/jobs/currentJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
 
-/** Makes the job, which has no vehicle, and makes it the current one. Gives the screen on which it is worked on. */
+/** Makes a job without a vehicle and opens it as the current one. Gives the screen for its work. */
 export async function StartSupplyOnly(fleetId: number, location: string, answers: RiskAnswers): Promise<ScreenName> {
   const job = { jobTypeId: JobType.SupplyOnly, fleetId, vehicleId: '-1', location, startedDate: Date.now() }
-  return openJob(await CreateNewJob(job, answers), JobType.SupplyOnly)
+  const jobId = await CreateNewJob(job, answers)
+  return openJob(jobId, JobType.SupplyOnly)
 }
