@@ -92,7 +92,7 @@ test('what was begun here is not to do; more than before is heard, where it is w
   expect(await heard(false, 20, 40, 41)).toEqual([3, 0])
   expect(await heard(true)).toEqual([0, 0])
   expect(await heard(true, 40)).toEqual([1, 0])
-  // The server has yet to hear that it is rejected.
+  // The fitter has rejected this job, and the server has yet to hear of it.
   await rows(`insert into queue_statusupdates (jobid, statusid) values ('41', 6)`)
   expect(await heard(true, 40, 41)).toEqual([1, 0])
 })

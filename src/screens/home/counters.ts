@@ -16,17 +16,17 @@ import { nullIfFailed } from '@/server/failures'
 import { GetListOfAvailableJobIds, GetNumberOfJobsOnHold } from '@/server/jobs'
 import { GetCasingsCount } from '@/stock/casings'
 
-/** What the badges of the tiles show; 0 shows none. A refresh that fails leaves them as they were. */
+/** The counts on the badges of the tiles; 0 shows no badge. If a list of jobs does not come, its count stays. */
 export const newCounters = () =>
   shallowReactive({
     completed: 0,
-    /** Completed, and still on the device alone. */
+    /** Completed jobs that the server does not have yet. */
     unsent: 0,
     onHold: 0,
     fleetAudits: 0,
     toDo: 0,
     casings: 0,
-    /** The device's own counts, as the server did not answer. */
+    /** True if the server did not answer, so that only the device's own jobs are counted. */
     onHoldOffline: false,
     toDoOffline: false,
   })
@@ -34,10 +34,13 @@ export type Counters = ReturnType<typeof newCounters>
 
 const isOffline = async () => !(await isServerThere())
 
-/** Those that the server holds as paused, and those that only the device does yet; without what it has ended since. */
-async function jobsOnHold(): Promise<number> {
+/**
+ * Counts the jobs that are on hold on the server or on the device. Jobs that have ended here don't count, since the
+ * server may not know that yet.
+ */
+async function countJobsOnHold(): Promise<number> {
   const ids = new Set([...(await GetNumberOfJobsOnHold()), ...(await GetIdsOfJobsOnHold())])
-  for (const ended of await GetIdsOfJobsEndedHere()) ids.delete(ended)
+  for (const endedId of await GetIdsOfJobsEndedHere()) ids.delete(endedId)
   return ids.size
 }
 
@@ -48,14 +51,14 @@ export async function UpdateJobsOnHoldCounter(counters: Counters) {
     counters.onHold = await GetCountOfLocalJobsOnHold()
     return
   }
-  const onHold = await jobsOnHold()
+  const onHold = await countJobsOnHold()
   counters.fleetAudits = (await nullIfFailed(GetAllFleetAuditJobs_Count())) ?? 0
   counters.onHold = onHold
 }
 
-const begun = [JobStatus.Paused, JobStatus.Sent]
+const pausedOrSent = [JobStatus.Paused, JobStatus.Sent]
 
-/** New jobs are heard, but not the first ones. */
+/** With `audioAlert` the device beeps when there are more jobs than before, but not if there were none. */
 export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: boolean) {
   counters.toDoOffline = await isOffline()
   if (counters.toDoOffline) {
@@ -64,14 +67,14 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
   }
   const before = counters.toDo
   const available = await GetListOfAvailableJobIds(false)
-  const others = new Set([
-    ...(await GetListOfJobIds_ForListOfStatusIds(begun)),
+  const idsNotToDo = new Set([
+    ...(await GetListOfJobIds_ForListOfStatusIds(pausedOrSent)),
     ...(await GetIdsOfJobsOnHold()),
     ...(await GetIdsOfJobsEndedHere()),
   ])
-  // The server gives him what the warehouse had refused him.
-  for (const refused of await GetListOfJobIds_ForListOfStatusIds([JobStatus.Rejected])) others.delete(refused)
-  counters.toDo = available.filter(id => !others.has(id)).length
+  // If the server still lists a job that the warehouse has refused to the fitter, he can accept it again.
+  for (const refusedId of await GetListOfJobIds_ForListOfStatusIds([JobStatus.Rejected])) idsNotToDo.delete(refusedId)
+  counters.toDo = available.filter(id => !idsNotToDo.has(id)).length
   if (audioAlert && before && counters.toDo > before) await beep()
 }
 

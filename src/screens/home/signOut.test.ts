@@ -7,7 +7,7 @@ import { CallFailed } from '@/server/failures'
 import { itemTypes } from '@/upload/itemTypes'
 import { keep, remove } from '@/upload/outcome'
 import { duringUpload } from '@/upload/run'
-import { countToHandle, Signout, uploadEverything, warehouseRefusal } from './signOut'
+import { countToHandle, Signout, uploadEverything, warehouseRefusalText } from './signOut'
 
 const van = {
   currentVehicleReg: 'VN12ABC',
@@ -99,7 +99,7 @@ test.each([
 ])('a warehouse that answers %s keeps the fitter signed in', async (status, body, told) => {
   await control('answers', { path: '/LiveStockAPI/LiveStockLogout', status, body })
   const refusal = (await Signout(liveStock, false).catch((error: unknown) => error)) as CallFailed
-  expect(warehouseRefusal(refusal)).toBe(told)
+  expect(warehouseRefusalText(refusal)).toBe(told)
   expect([await ended(), device.get('currentVehicleReg')]).toEqual([['LiveStockLogout'], 'VN12ABC'])
   expect(session.get('sessiontoken')).not.toBeNull()
 })

@@ -16,12 +16,12 @@ import { stockFailureText, WmsLogout } from '@/server/stock'
 import { UploadQueue_ReleaseAllItems } from '@/upload/queue'
 import { duringUpload, UploadCachedData } from '@/upload/run'
 
-/** What an upload has to handle. A job made on the device has an item in the queue. */
+/** Counts what an upload has to handle. A job made on the device counts once, by its item in the queue. */
 export const countToHandle = async () => (await GetCountOfItemsInUploadQueue()) + (await GetCountOfWaitingVehicles())
 
 /**
- * The last upload: all that waits on the device, what was held too. Waits for one that is under way, and keeps others
- * from starting. Resolves to whether nothing is left.
+ * Runs the last upload, which releases held items too. It waits for an upload that is under way, and keeps others from
+ * starting. Gives true if nothing is left to upload.
  */
 export const uploadEverything = (mayGoOn: () => Promise<boolean>) =>
   duringUpload(async () => {
@@ -47,29 +47,31 @@ async function LiveStockLogout() {
   for (const key of vanKeys) device.remove(key)
 }
 
-/** Movements of the van's stock are sent with what the device knows of the van. */
-const vanIsNeeded = async () =>
-  (await count(
+/** Movements of stock that wait can't be sent later if the device forgets the van. */
+async function isVanNeeded() {
+  const waitingMovements = await count(
     'uploadqueue',
     failure('Signout', 'Failed to look for movements of stock that wait', 203, 'home'),
     database,
     sql`type = 'LiveStockTransaction'`,
-  ).catch(() => 1)) > 0
+  ).catch(() => 1)
+  return waitingMovements > 0
+}
 
 /**
- * Ends the session, at the warehouse first: where that refuses, the fitter stays signed in. `anyway` stops at nothing,
- * as the way out for whoever can't get rid of what waits.
+ * Signs the fitter out, at the warehouse first. If the warehouse refuses, he stays signed in, but not with
+ * `withoutUpload`: that is the way out while something waits that can't be uploaded.
  */
-export async function Signout(settings: CompanySettings, anyway: boolean) {
+export async function Signout(settings: CompanySettings, withoutUpload: boolean) {
   if (usesLiveStock(settings)) {
-    if (!anyway) await LiveStockLogout()
-    else if (!(await vanIsNeeded())) await nullIfFailed(LiveStockLogout())
+    if (!withoutUpload) await LiveStockLogout()
+    else if (!(await isVanNeeded())) await nullIfFailed(LiveStockLogout())
   }
   const token = session.get('sessiontoken')
-  // From here on nothing else asks the server.
+  // This comes first, so that nothing else asks the server with a token that is about to end.
   endSession()
   await nullIfFailed(LogOutKorvelUser(token ?? ''))
 }
 
-export const warehouseRefusal = (refusal: CallFailed) =>
+export const warehouseRefusalText = (refusal: CallFailed) =>
   `Error ${refusal.status}: ${refusal.said.Message || stockFailureText(refusal)}`

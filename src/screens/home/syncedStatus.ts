@@ -3,18 +3,18 @@ import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
 import { GetCountOfHeldItemsInUploadQueue, isAllSynced } from '@/jobs/counts'
 
 export interface SyncedStatus {
-  synced: boolean
-  /** Something waits until it is released. */
-  held: boolean
-  /** Null where nothing was ever uploaded. */
-  last: string | null
+  isSynced: boolean
+  /** True if the queue has items that wait for their release. */
+  hasHeldItems: boolean
+  /** Null if nothing was ever uploaded. */
+  lastUpload: string | null
 }
 
 export async function readSyncedStatus(): Promise<SyncedStatus> {
-  const last = GenerateDisplayDate(await GetTabletDetailValue_ForDetailName('syncstatus_lastsynced'))
+  const lastUpload = GenerateDisplayDate(await GetTabletDetailValue_ForDetailName('syncstatus_lastsynced'))
   return {
-    synced: await isAllSynced(),
-    held: (await GetCountOfHeldItemsInUploadQueue()) > 0,
-    last: last === -1 ? null : last,
+    isSynced: await isAllSynced(),
+    hasHeldItems: (await GetCountOfHeldItemsInUploadQueue()) > 0,
+    lastUpload: lastUpload === -1 ? null : lastUpload,
   }
 }

@@ -14,22 +14,22 @@ import type { Counters } from './counters'
 
 interface Badge {
   id: string
-  count: 'casings' | 'completed' | 'fleetAudits' | 'onHold' | 'toDo' | 'unsent'
-  /** Of what waits on the device. */
-  waits?: true
-  /** Whether it was counted without the server. */
-  offline?: 'onHoldOffline' | 'toDoOffline'
+  counter: 'casings' | 'completed' | 'fleetAudits' | 'onHold' | 'toDo' | 'unsent'
+  /** It counts what waits for upload. */
+  isWaiting?: true
+  /** The counter that tells whether the count was made without the server. */
+  offlineFlag?: 'onHoldOffline' | 'toDoOffline'
 }
 
 interface Tile {
-  /** The screen that it opens, or what it does here. */
+  /** The screen that the tile opens, unless it has an action of its own. */
   name: ScreenName | 'logout'
-  /** A key of the texts, or English in all languages. */
+  /** A key of the texts, or an English text for all languages. */
   label: string
   icon: string
   look?: 'next' | 'aside'
-  /** Only for vans whose stock the warehouse knows. */
-  liveStock?: true
+  /** The tile shows only with live stock. */
+  needsLiveStock?: true
   badges?: Badge[]
 }
 
@@ -39,51 +39,48 @@ export const tiles: Tile[] = [
     label: 'label_completedjobs',
     icon: matTaskAlt,
     badges: [
-      { id: 'label_completedjobscounter', count: 'completed' },
-      { id: 'label_completedunprocessedjobscounter', count: 'unsent', waits: true },
+      { id: 'label_completedjobscounter', counter: 'completed' },
+      { id: 'label_completedunprocessedjobscounter', counter: 'unsent', isWaiting: true },
     ],
   },
   {
     name: 'jobsonhold',
     label: 'label_jobsonhold',
     icon: matPause,
-    badges: [{ id: 'label_jobsonholdcounter', count: 'onHold', offline: 'onHoldOffline' }],
+    badges: [{ id: 'label_jobsonholdcounter', counter: 'onHold', offlineFlag: 'onHoldOffline' }],
   },
   {
     name: 'jobstodo',
     label: 'label_jobstodo',
     icon: matAssignment,
     look: 'next',
-    badges: [{ id: 'label_jobstodocounter', count: 'toDo', offline: 'toDoOffline' }],
+    badges: [{ id: 'label_jobstodocounter', counter: 'toDo', offlineFlag: 'toDoOffline' }],
   },
   { name: 'newjob', label: 'label_newjob', icon: matAdd },
   {
     name: 'fleetaudithome',
     label: 'label_fleetaudit',
     icon: matChecklist,
-    badges: [{ id: 'label_fleetauditcounter', count: 'fleetAudits', offline: 'onHoldOffline' }],
+    badges: [{ id: 'label_fleetauditcounter', counter: 'fleetAudits', offlineFlag: 'onHoldOffline' }],
   },
-  { name: 'stockmanagement', label: 'Stock Management', icon: matInventory2, liveStock: true },
+  { name: 'stockmanagement', label: 'Stock Management', icon: matInventory2, needsLiveStock: true },
   {
     name: 'casingmanagement',
     label: 'Casing Management',
     icon: matTripOrigin,
-    liveStock: true,
-    badges: [{ id: 'label_casingcounter', count: 'casings' }],
+    needsLiveStock: true,
+    badges: [{ id: 'label_casingcounter', counter: 'casings' }],
   },
   { name: 'settings', label: 'label_settings', icon: matSettings, look: 'aside' },
   { name: 'logout', label: 'label_logout', icon: matLogout, look: 'aside' },
 ]
 
+function lookOf({ isWaiting, offlineFlag }: Badge, counters: Counters) {
+  if (isWaiting) return 'waits'
+  return offlineFlag && counters[offlineFlag] ? 'offline' : undefined
+}
+
 export const badgesOf = ({ badges = [] }: Tile, counters: Counters) =>
-  badges.flatMap(({ id, count, waits, offline }) =>
-    counters[count] > 0
-      ? [
-          {
-            id,
-            count: counters[count],
-            look: waits ? ('waits' as const) : offline && counters[offline] ? ('offline' as const) : undefined,
-          },
-        ]
-      : [],
-  )
+  badges
+    .filter(({ counter }) => counters[counter] > 0)
+    .map(badge => ({ id: badge.id, count: counters[badge.counter], look: lookOf(badge, counters) }))

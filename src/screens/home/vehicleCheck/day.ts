@@ -9,38 +9,39 @@ import * as store from '@/reference/vehicleCheck'
 import { CheckConnectionToServer } from '@/server/connection'
 import { entriesOf, type Entry, type ListName, type Question } from './list'
 
-/**
- * The daily questions about the van. Each step settles once what it has shown has been dealt with, at once where
- * nothing is due.
- */
+/** The daily questions about the van. Each step resolves once the fitter is done with it, at once if nothing is due. */
 export interface VehicleCheck {
-  // In this order before the home screen shows.
+  // The first three run in this order before the home screen shows.
   CheckEndOfDayCompletion: () => Promise<unknown>
   CheckUnsentAnswers: () => Promise<unknown>
   PopulateVehicleCheckList: () => Promise<unknown>
-  /** Where the end of the day has questions; until the screen is left. */
+  /** Call it if the end of the day has questions. Once a new day has begun, they are asked for the old one. */
   SetMidnightCheckInterval: (timeToElapse: number) => void
-  /** Between the last upload and the log-out. */
+  /** Call it between the last upload and the log-out. */
   ShowEndOfDayQuestions: () => Promise<unknown>
 }
 
 export interface Sheet {
   list: ListName
-  /** The day that it is about. */
+  /** The day that the list is about. */
   date: Date
-  /** That day is over, and its questions are still open. */
+  /** True if that day is over already. */
   isLate: boolean
   entries: Entry[]
 }
 
+/** How the fitter is asked. */
 export interface Asks {
-  /** Resolves once the list is complete. */
+  /** Shows a list and resolves to its answers once it is complete. */
   fill: (sheet: Sheet) => Promise<store.VehicleCheckAnswer[]>
   confirm: (text: string, answers?: { yes: string; no: string }) => Promise<boolean>
 }
 
-/** What goes wrong in it is in the log, and whoever waits for it goes on. */
-async function step(location: string, description: string, work: () => Promise<unknown>) {
+/**
+ * Logs a failure, so that whoever waits for the step goes on. It rejects only if the screen was left or the session has
+ * ended.
+ */
+async function runStep(location: string, description: string, work: () => Promise<unknown>) {
   try {
     await work()
   } catch (error) {
@@ -52,36 +53,36 @@ async function step(location: string, description: string, work: () => Promise<u
 
 const midnight = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
-/** When the home screen last opened. */
+/** The day on which the home screen last opened. */
 const signInDate = () => new Date(device.get('signInDate') ?? Date.now())
 export const isNewDay = () => midnight(new Date()) > midnight(signInDate())
 
-let lastSend = Promise.resolve()
-let sends = 0
+async function sendPendingAnswers() {
+  const answers = await store.GetPendingAnswers()
+  if (!answers.length) return
+  const { quality } = await CheckConnectionToServer()
+  if (quality === 'ok') await store.SendVehicleCheckAnswers(answers)
+}
 
-/** Sends all answers that wait. One after the other: what is under way is not sent again. */
-async function send() {
-  sends++
-  const sent = lastSend
-    .then(async () => {
-      const answers = await store.GetPendingAnswers()
-      if (answers.length && (await CheckConnectionToServer()).quality === 'ok')
-        await store.SendVehicleCheckAnswers(answers)
-    })
-    .finally(() => sends--)
+let lastSend = Promise.resolve()
+let unfinishedSends = 0
+
+/** Each send waits for the one before it. Otherwise it would send the same answers again. */
+async function sendInTurn() {
+  unfinishedSends++
+  const sent = lastSend.then(sendPendingAnswers).finally(() => unfinishedSends--)
   lastSend = sent.catch(() => {})
   await sent
 }
 
-/** The home screen does not wait for the server: the answers are safe on the device. */
-const sendBehind = () => void send().catch(() => {})
+/** The home screen does not wait for the server, since the answers are stored on the device. */
+const sendInBackground = () => void sendInTurn().catch(() => {})
 
-/** Resolves once the answers are stored. If they can't be, the fitter is told, and the list stays due. */
-async function fillIn(list: ListName, date: Date, questions: Question[], { fill }: Asks, isLate = false) {
-  const begun = await store
-    .GetBegunAnswers(list === 'start' ? 'isStartOfDayAnswer' : 'isEndOfDayAnswer', midnight(date))
-    .catch(() => [])
-  const answers = await fill({ list, date, isLate, entries: entriesOf(questions, begun) })
+/** Asks the questions of a list and stores the answers. It rejects if they can't be stored, and the fitter is told. */
+async function askList(list: ListName, date: Date, questions: Question[], { fill }: Asks, isLate = false) {
+  const listFlag = list === 'start' ? 'isStartOfDayAnswer' : 'isEndOfDayAnswer'
+  const begunAnswers = await store.GetBegunAnswers(listFlag, midnight(date)).catch(() => [])
+  const answers = await fill({ list, date, isLate, entries: entriesOf(questions, begunAnswers) })
   try {
     await store.CacheVehicleChecklistAnswers(answers)
   } catch (error) {
@@ -91,49 +92,47 @@ async function fillIn(list: ListName, date: Date, questions: Question[], { fill 
 }
 
 export const ShowEndOfDayQuestions = (asks: Asks, isLate = false) =>
-  step('ShowEndOfDayQuestions', 'Failed to ask the end of day questions', async () => {
+  runStep('ShowEndOfDayQuestions', 'Failed to ask the end of day questions', async () => {
     const questions = await store.GetEndOfDayVehicleCheckQuestions()
-    if (
-      !questions.length ||
-      device.get('show_vehiclecheck_end') !== 'true' ||
-      device.get('endQuestionsAnswered') !== 'false'
-    )
-      return
-    await fillIn('end', signInDate(), questions, asks, isLate)
+    if (!questions.length || device.get('show_vehiclecheck_end') !== 'true') return
+    if (device.get('endQuestionsAnswered') !== 'false') return
+    await askList('end', signInDate(), questions, asks, isLate)
     device.set('endQuestionsAnswered', 'true')
-    if (isLate) sendBehind()
-    else await send()
+    if (isLate) sendInBackground()
+    else await sendInTurn()
   })
 
 export const CheckEndOfDayCompletion = (asks: Asks) =>
-  step('CheckEndOfDayCompletion', 'Error Checking end of day completion', async () => {
+  runStep('CheckEndOfDayCompletion', 'Error Checking end of day completion', async () => {
     if (!isNewDay()) return
     if (device.get('vehicleCheckStart') === 'false')
       device.set('vehicleCheckStart', device.get('show_vehiclecheck_start') ?? 'false')
     await ShowEndOfDayQuestions(asks, true)
   })
 
-const unsent = 'Unsent vehicle check list answers have been found. Do you wish to send this data now?'
-const later =
+const sendNowQuestion = 'Unsent vehicle check list answers have been found. Do you wish to send this data now?'
+const sendLaterQuestion =
   'All unsent answers will attempt to send again upon sending the next set of vehicle check list answers. Do you wish to continue?'
 
 export const CheckUnsentAnswers = ({ confirm }: Asks) =>
-  step('CheckUnsentAnswers', 'Error getting unsent answers', async () => {
-    if (sends || !(await store.GetPendingAnswers()).length) return
-    while (!(await confirm(unsent, { yes: 'Send Now', no: 'Send Later' }))) if (await confirm(later)) return
-    sendBehind()
+  runStep('CheckUnsentAnswers', 'Error getting unsent answers', async () => {
+    if (unfinishedSends || !(await store.GetPendingAnswers()).length) return
+    while (!(await confirm(sendNowQuestion, { yes: 'Send Now', no: 'Send Later' }))) {
+      if (await confirm(sendLaterQuestion)) return
+    }
+    sendInBackground()
   })
 
 export const PopulateVehicleCheckList = (asks: Asks) =>
-  step('PopulateVehicleCheckList', 'Failed to populate vehicle checklist', async () => {
+  runStep('PopulateVehicleCheckList', 'Failed to populate vehicle checklist', async () => {
     const questions = await store.GetStartOfDayVehicleCheckQuestions()
     if (!questions.length || device.get('show_vehiclecheck_start') !== 'true') return
     if (isNewDay()) device.set('vehicleCheckStart', 'true')
     if (device.get('vehicleCheckStart') !== 'true') return
-    await fillIn('start', new Date(), questions, asks)
+    await askList('start', new Date(), questions, asks)
     device.set('vehicleCheckStart', 'false')
     device.set('endQuestionsAnswered', 'false')
-    // The home screen may never come to open: the day has begun all the same.
+    // The day has begun, even if the page ends before the home screen opens.
     device.set('signInDate', localDateTimeText())
-    sendBehind()
+    sendInBackground()
   })

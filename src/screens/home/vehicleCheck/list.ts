@@ -14,7 +14,7 @@ export type ListName = 'start' | 'end'
 const NumberType = 1
 const Mileage = 3
 
-/** What is asked for beside the comment and the photo. Every type that has no row here asks for both. */
+/** How questions of each type are answered: by a choice of yes or no, or in a field. All other types take either. */
 const kinds: Record<number, { choice: boolean; field: 'text' | 'number' | 'mileage' | null }> = {
   0: { choice: false, field: 'text' },
   [NumberType]: { choice: false, field: 'number' },
@@ -27,18 +27,18 @@ export const kindOf = ({ questionType }: Question) => kinds[questionType ?? -1] 
 export interface Entry {
   question: Question
   chosen: boolean | null
-  /** What stands in the answer's field. */
+  /** The text of the answer's field, also for a number. */
   text: string
   comment: string
-  /** A data text. */
+  /** A data URL. */
   photo: string | null
-  /** It was not complete when the list was checked. */
+  /** True once the fitter was told that this entry is not complete. */
   marked: boolean
 }
 
 const jpeg = 'data:image/jpeg;base64,'
 
-/** Highest order first, with the answers that were given before the page ended. */
+/** The highest order comes first. Answers that were given before the page ended are filled in. */
 export const entriesOf = (questions: Question[], begun: readonly BegunAnswer[]): Entry[] =>
   SortVehicleQuestionsDescending(questions).map(question => {
     const answer = begun.find(({ questionId }) => questionId === question.id)
