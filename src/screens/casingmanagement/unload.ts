@@ -2,7 +2,10 @@ import { UnloadItem } from '@/server/stockWrites'
 import { DeleteCasingByItemId, type Casing } from '@/stock/casings'
 import { moverFields, sendEach } from '@/stock/directWrites'
 
-/** What the depot takes leaves the van. The first refusal ends it: that casing and those after it stay. */
+/**
+ * Tells the warehouse of each casing, and deletes from the van what it accepts. The first refusal ends this: that
+ * casing and those after it stay.
+ */
 export const MoveCasings = (casings: readonly Pick<Casing, 'itemId'>[], ContainerName: string, depotId: string) =>
   sendEach(
     'casingmanagement',

@@ -11,49 +11,43 @@ import {
   GetTyreSize_ForSizeId,
 } from '@/reference/catalogue'
 
-const unread = (jobId: string) =>
+const notRead = (jobId: string) =>
   failure('PopulateDetails_WorkItemTable', `Failed to read the work of job ${jobId}`, 203, 'completedjobs')
 
-const itemsOf = (jobId: string) =>
+const readSuppliedItems = (jobId: string) =>
   allDecoded(
     database
       .selectFrom('workitems')
       .select(['id', 'tyresizeid', 'tyrebrandid', 'tyrepatternid', 'serialnumber', 'dotCode', 'quantity'])
       .where('jobid', '=', jobId)
       .orderBy('id'),
-    unread(jobId),
+    notRead(jobId),
   )
 
-type Item = Awaited<ReturnType<typeof itemsOf>>[number]
+type SuppliedItem = Awaited<ReturnType<typeof readSuppliedItems>>[number]
 
-/** A name that the device does not hold, or can't read, stays empty. */
-async function nameOf(lookUp: (id: Id) => Promise<string | -1>, id: Id): Promise<string> {
-  const name = await lookUp(id).catch(() => '')
+/** Gives an empty text for a name that the device does not have or can't read. */
+async function nameOf(findName: (id: Id) => Promise<string | -1>, id: Id): Promise<string> {
+  const name = await findName(id).catch(() => '')
   return name === -1 ? '' : name
 }
 
-const tyreOf = async (item: Item) => ({
+const readTyre = async (item: SuppliedItem) => ({
   id: item.id,
   size: await nameOf(GetTyreSize_ForSizeId, item.tyresizeid),
   brand: await nameOf(GetTyreBrandName_ForBrandId, item.tyrebrandid),
   pattern: await nameOf(GetTyrePatternName_ForPatternId, item.tyrepatternid),
   serialNumber: item.serialnumber ?? '',
   dotCode: item.dotCode ?? '',
+  quantity: String(wholeNumber(item.quantity) ?? ''),
 })
 
-interface SuppliedTyre extends Awaited<ReturnType<typeof tyreOf>> {
-  quantity: string
+async function PopulateSupplyOnlyDetails_WorkItemsTable(jobId: string) {
+  const items = await readSuppliedItems(jobId)
+  return Promise.all(items.map(readTyre))
 }
 
-const PopulateSupplyOnlyDetails_WorkItemsTable = async (jobId: string): Promise<SuppliedTyre[]> =>
-  Promise.all(
-    (await itemsOf(jobId)).map(async item => ({
-      ...(await tyreOf(item)),
-      quantity: String(wholeNumber(item.quantity) ?? ''),
-    })),
-  )
-
-/** All that the dialog of a job shows: it opens filled. */
+/** Reads all that the dialog of a job shows, so that it opens with everything in place. */
 export async function readDetails(jobId: string) {
   const job = await GetTabletJobById(jobId)
   if (!job) throw new Error(`Job ${jobId} is no longer on the device`)
@@ -63,7 +57,7 @@ export async function readDetails(jobId: string) {
     isSupplyOnly,
     rows: isSupplyOnly
       ? await PopulateSupplyOnlyDetails_WorkItemsTable(jobId)
-      : await summarizeWork(jobId, unread(jobId)),
+      : await summarizeWork(jobId, notRead(jobId)),
   }
 }
 

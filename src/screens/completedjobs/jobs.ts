@@ -14,19 +14,23 @@ export interface CompletedJob {
   fleetName: string
   vehicleVRM: string
   completedDate: string
-  /** Null for a job that was never sent. One that was sent while it was paused has that time until it is sent again. */
+  /**
+   * Null means that the job was never sent. A completed job that still waits has the time at which it was sent while it
+   * was paused.
+   */
   sentDate: string | null
   isSent: boolean
 }
 
 const unknown = 'Unknown'
 
-const shownDate = (time: string | number | null) => {
+/** Null means that there is no time, or none that makes a date. */
+const displayDate = (time: string | number | null) => {
   const date = GenerateDisplayDate(time)
   return date === -1 ? null : date
 }
 
-/** The latest first. Names that can't be read are unknown. */
+/** Gives the jobs with the latest first. Names that can't be read are shown as "Unknown". */
 export async function RetriveCompletedJobsFromDatabase(): Promise<CompletedJob[]> {
   const jobs = await allDecoded(
     database
@@ -47,20 +51,19 @@ export async function RetriveCompletedJobsFromDatabase(): Promise<CompletedJob[]
     failure('RetriveCompletedJobsFromDatabase', 'Failed to read completed jobs', 203, 'completedjobs'),
   )
   const types = await GetJobTypeDisplayName_All().catch(() => new Map<number, string>())
-  const named = await GetFleetName_ForFleetId_Recursively(jobs).catch(() =>
+  const jobsWithFleets = await GetFleetName_ForFleetId_Recursively(jobs).catch(() =>
     jobs.map(job => ({ ...job, fullfleetname: unknown })),
   )
-  return named.map(job => ({
+  const isInspection = (job: (typeof jobs)[number]) =>
+    job.jobtypeid === JobType.ScheduledWork && job.isIndividualAudit === 'true'
+  return jobsWithFleets.map(job => ({
     jobId: job.id,
     companyJobId: String(job.companyjobid ?? job.id),
-    type:
-      job.jobtypeid === JobType.ScheduledWork && job.isIndividualAudit === 'true'
-        ? 'Fleet Audit (Individual Inspection)'
-        : (types.get(job.jobtypeid!) ?? unknown),
+    type: isInspection(job) ? 'Fleet Audit (Individual Inspection)' : (types.get(job.jobtypeid!) ?? unknown),
     fleetName: job.fullfleetname,
     vehicleVRM: job.jobtypeid === JobType.FleetAudit ? 'N/A' : (job.vehiclevrm ?? ''),
-    completedDate: shownDate(job.lastmodifieddate) ?? '',
-    sentDate: shownDate(job.sentdate),
+    completedDate: displayDate(job.lastmodifieddate) ?? '',
+    sentDate: displayDate(job.sentdate),
     isSent: job.status === JobStatus.Sent,
   }))
 }

@@ -15,7 +15,7 @@ export const completedJobsTexts = {
   },
 }
 
-/** Of the two dialogs, which name what they share apart. */
+/** The details of a supply-only job have texts of their own, also where they say the same as those of other jobs. */
 export const detailsTexts = {
   section: 'completedjobs',
   english: {

@@ -3,29 +3,32 @@ import type { Choice } from '@/database/query'
 const noQuery = { query: '', before: '' }
 const noTexts = { parameters: '', set: '', where: '', equals: '' }
 
-/** A statement that is put together step by step, and what is typed for it. The texts go in as they are. */
+/**
+ * A statement that is built step by step, with what is typed for the next steps. Quotes in it are not doubled: the
+ * developer sees the statement and answers for it.
+ */
 export const newBuilder = () => ({
   ...noQuery,
   ...noTexts,
   table: null as Choice | null,
-  /** Of a job that was made on the device. */
+  /** The date and the number are parts of the id of a job that was made on the device. */
   date: '',
   number: '',
 })
 
 export type Builder = ReturnType<typeof newBuilder>
 
-function change(builder: Builder, query: string) {
+function changeQuery(builder: Builder, query: string) {
   builder.before = builder.query
   builder.query = query
 }
 
-export const add = (builder: Builder, text: string) => change(builder, builder.query + text)
+export const add = (builder: Builder, text: string) => changeQuery(builder, builder.query + text)
 
 export function addTable(builder: Builder) {
   const { query, table } = builder
-  const place = 'UPDATE '.length
-  if (query.includes('UPDATE')) change(builder, `${query.slice(0, place)}${table!.value} ${query.slice(place)}`)
+  const { length } = 'UPDATE '
+  if (query.includes('UPDATE')) changeQuery(builder, `${query.slice(0, length)}${table!.value} ${query.slice(length)}`)
   else add(builder, `FROM ${table!.value} `)
 }
 

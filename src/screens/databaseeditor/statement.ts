@@ -10,12 +10,12 @@ export async function LoadTables(): Promise<Choice[]> {
   return rows.map(({ name }) => ({ value: name, text: name.toUpperCase() }))
 }
 
-/** Numbers can be larger than JSON has them. */
-const json = (value: unknown) =>
+/** A number too large for JavaScript comes as a bigint, which JSON lacks, so it is written as a text. */
+const toJson = (value: unknown) =>
   JSON.stringify(value, (_, part: unknown) => (typeof part === 'bigint' ? String(part) : part))
 
-/** Runs what the developer has typed, whatever it is. Gives what to show of its rows, at most so many. */
-export async function runStatement(statement: string, most: number): Promise<string> {
+/** Runs whatever the developer has typed. Gives a summary and at most `maxItems` rows as text. */
+export async function runStatement(statement: string, maxItems: number): Promise<string> {
   const { rows, numAffectedRows, insertId } = await transaction(tx => tx.executeQuery(CompiledQuery.raw(statement)))
   await logInfo({
     file: 'databaseditor',
@@ -30,5 +30,6 @@ export async function runStatement(statement: string, most: number): Promise<str
     rowsAffected: Number(numAffectedRows),
     insertId: isInsert ? Number(insertId) : undefined,
   }
-  return [`Summary: ${json(summary)}`, ...rows.slice(0, most).map(json)].map(text => `${text}\n\n`).join('')
+  const paragraphs = [`Summary: ${toJson(summary)}`, ...rows.slice(0, maxItems).map(toJson)]
+  return paragraphs.map(text => `${text}\n\n`).join('')
 }

@@ -15,120 +15,127 @@ import type { cachedDataTexts } from './texts'
 type TextKey = keyof typeof cachedDataTexts.english
 
 interface Refresh {
-  /** The lists are fetched whole, and take the place of the stored ones. */
+  /** Fetches whole lists in the place of the stored ones, and not only what has changed. */
   isComplete: boolean
-  say: (text: TextKey) => void
+  showProgress: (text: TextKey) => void
 }
 
 interface Step {
   table: DatedTable
-  /** Shown while it runs. */
-  text: TextKey
-  /** What a failure is told of; else the list has its name. */
-  word?: TextKey
-  work: (refresh: Refresh) => Promise<unknown>
+  /** What the fitter reads while it runs. */
+  progressText: TextKey
+  /** Names the list in the message of a failure. Without it the list's full name stands there. */
+  shortName?: TextKey
+  update: (refresh: Refresh) => Promise<unknown>
 }
 
-const changed =
-  (table: DatedTable, write: (since: number, completeRefresh: boolean) => Promise<void>) =>
+/** Gives the update of a list of which the server can send only what has changed since the last one. */
+const updateSinceLast =
+  (table: DatedTable, update: (since: number, completeRefresh: boolean) => Promise<void>) =>
   async ({ isComplete }: Refresh) =>
-    write(await UpdateCache_GetLastUpdatedDate(table, isComplete), isComplete)
+    update(await UpdateCache_GetLastUpdatedDate(table, isComplete), isComplete)
 
-const refreshFleets = changed('cache_fleetdata', UpdateCachedFleets)
+const updateFleets = updateSinceLast('cache_fleetdata', UpdateCachedFleets)
 
-/** Vehicles and their axles are stored together. */
-const refreshVehicles = ({ isComplete, say }: Refresh) =>
+/** The axles come with the vehicles and are stored in the same transaction. */
+const updateVehicles = ({ isComplete, showProgress }: Refresh) =>
   UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' }, async (axles, tx) => {
     if (!axles.length) return
-    say('modal_cacheddata.progress_cacheaxles')
+    showProgress('modal_cacheddata.progress_cacheaxles')
     await UpdateCache_VehicleAxleData(axles, isComplete, tx)
   })
 
 const steps: readonly Step[] = [
   {
     table: 'cache_fleetdata',
-    text: 'modal_cacheddata.progress_cachefleets',
-    word: 'modal_cacheddata.datatype_fleet',
-    async work(refresh) {
+    progressText: 'modal_cacheddata.progress_cachefleets',
+    shortName: 'modal_cacheddata.datatype_fleet',
+    async update(refresh) {
       await RemoveDeactivatedFleets()
-      await refreshFleets(refresh)
+      await updateFleets(refresh)
     },
   },
   {
     table: 'cache_vehicledata',
-    text: 'modal_cacheddata.progress_cachevehicles',
-    word: 'modal_cacheddata.datatype_vehicle',
-    work: refreshVehicles,
+    progressText: 'modal_cacheddata.progress_cachevehicles',
+    shortName: 'modal_cacheddata.datatype_vehicle',
+    update: updateVehicles,
   },
   {
     table: 'cache_tyrebranddata',
-    text: 'modal_cacheddata.progress_tyrebrands',
-    word: 'modal_cacheddata.datatype_tyrebrand',
-    work: changed('cache_tyrebranddata', UpdateCache_TyreBrandData),
+    progressText: 'modal_cacheddata.progress_tyrebrands',
+    shortName: 'modal_cacheddata.datatype_tyrebrand',
+    update: updateSinceLast('cache_tyrebranddata', UpdateCache_TyreBrandData),
   },
   {
     table: 'cache_tyrepatterndata',
-    text: 'modal_cacheddata.progress_tyrepatterns',
-    word: 'modal_cacheddata.datatype_tyrepattern',
-    work: changed('cache_tyrepatterndata', UpdateCache_TyrePatternData),
+    progressText: 'modal_cacheddata.progress_tyrepatterns',
+    shortName: 'modal_cacheddata.datatype_tyrepattern',
+    update: updateSinceLast('cache_tyrepatterndata', UpdateCache_TyrePatternData),
   },
   {
     table: 'cache_tyresizedata',
-    text: 'modal_cacheddata.progress_tyresizes',
-    word: 'modal_cacheddata.datatype_tyresize',
-    work: changed('cache_tyresizedata', UpdateCache_TyreSizeData),
+    progressText: 'modal_cacheddata.progress_tyresizes',
+    shortName: 'modal_cacheddata.datatype_tyresize',
+    update: updateSinceLast('cache_tyresizedata', UpdateCache_TyreSizeData),
   },
-  { table: 'cache_workitemtypes', text: 'modal_cacheddata.progress_workitemtypes', work: UpdateCache_WorkItemTypes },
+  {
+    table: 'cache_workitemtypes',
+    progressText: 'modal_cacheddata.progress_workitemtypes',
+    update: UpdateCache_WorkItemTypes,
+  },
   {
     table: 'cache_casingdestinations',
-    text: 'modal_cacheddata.progress_casingdestinations',
-    work: UpdateCache_CasingDestinations,
+    progressText: 'modal_cacheddata.progress_casingdestinations',
+    update: UpdateCache_CasingDestinations,
   },
 ]
 
 export interface CachedList {
   table: string
   name: string
-  /** Null where it was never stored. */
+  /** Null means that the list was never stored. */
   lastUpdated: string | null
   canUpdate: boolean
 }
 
-/** Vehicles stand there for their axles too. */
+/** The axles have no line of their own, as they are updated with the vehicles. */
 export async function readCachedLists(): Promise<CachedList[]> {
-  const name = `displayname${await chosenSuffix()}` as const
+  const nameColumn = `displayname${await chosenSuffix()}` as const
   const rows = await allDecoded(
     database
       .selectFrom('cache_lastupdated')
-      .select(['name', 'lastupdated', `${name} as text`])
+      .select(['name as table', 'lastupdated', `${nameColumn} as displayName`])
       .where('name', '!=', 'cache_vehicleaxledata'),
     failure('InitCachedDataModal', 'Failed to read cached data details', 100, 'settings'),
   )
-  return rows.map(({ name, text, lastupdated }) => ({
-    table: name!,
-    name: text ?? name!,
+  return rows.map(({ table, displayName, lastupdated }) => ({
+    table: table!,
+    name: displayName ?? table!,
     lastUpdated: lastupdated === null ? null : String(GenerateDisplayDate(lastupdated)),
-    canUpdate: steps.some(({ table }) => table === name),
+    canUpdate: steps.some(step => step.table === table),
   }))
 }
 
 /**
- * Brings the picked lists up to date, one after the other, and gives those that failed. Where the server stays silent
- * the rest fail too. It says what it does, and how many of the lists it has come to.
+ * Brings the chosen lists up to date, one after the other, and gives those that failed. After two calls in a row
+ * without an answer the rest count as failed too, since each would keep the fitter waiting. `showProgress` gets the
+ * text of each step, and the place of its list among the chosen ones.
  */
 export async function UpdateCachedData(
-  picked: ReadonlySet<string>,
+  chosenTables: ReadonlySet<string>,
   isComplete: boolean,
-  say: (text: TextKey, position: number) => void,
+  showProgress: (text: TextKey, position: number) => void,
 ): Promise<Step[]> {
   const failed: Step[] = []
   let position = 1
   let silences = 0
 
-  async function isDone(step: Step) {
+  /** Gives whether it has succeeded. */
+  async function runStep(step: Step): Promise<boolean> {
     if (silences === mostSilences) return false
     try {
-      await step.work({ isComplete, say: text => say(text, position) })
+      await step.update({ isComplete, showProgress: text => showProgress(text, position) })
       silences = 0
       return true
     } catch (error) {
@@ -140,14 +147,14 @@ export async function UpdateCachedData(
   }
 
   for (const step of steps) {
-    say(step.text, position)
-    if (!picked.has(step.table)) continue
-    if (!(await isDone(step))) failed.push(step)
+    showProgress(step.progressText, position)
+    if (!chosenTables.has(step.table)) continue
+    if (!(await runStep(step))) failed.push(step)
     position++
   }
   return failed
 }
 
-/** "Fleet, Vehicle and Tyre Brand" */
+/** Gives the words as a list in a sentence, such as "Fleet, Vehicle and Tyre Brand". */
 export const inWords = (words: readonly string[]) =>
   [words.slice(0, -1).join(', '), words.at(-1)].filter(Boolean).join(' and ')

@@ -13,15 +13,15 @@ import {
 import type { CompanySettings } from '@/server/companySettings'
 import { listVehicleTypes } from '@/vehicles/type'
 
-/** The check boxes, with what is stored of one that is ticked. */
-const ticked = {
+/** The check boxes, with the value that is stored for a ticked one. */
+const valuesOfTicked = {
   backgroundupload: true,
   sendphotosonpause: false,
   allowuploadwhilejobinprogress: true,
   audioalertfornewjobs: true,
 }
-export type Tick = keyof typeof ticked
-const ticks = Object.keys(ticked) as Tick[]
+export type Tick = keyof typeof valuesOfTicked
+const ticks = Object.keys(valuesOfTicked) as Tick[]
 
 export const daysUntilDeletion: Choice[] = Array.from({ length: 7 }, (_, place) => ({
   value: place + 1,
@@ -32,7 +32,7 @@ export async function LoadSettings({ EnableVehicleTypes }: CompanySettings) {
   const language = (await GetTabletSetting('language')) ?? 'english'
   const wheelpositionorder = (await GetTabletSetting('wheelpositionorder')) ?? 'anticlock'
   const isTicked = {} as Record<Tick, boolean>
-  for (const name of ticks) isTicked[name] = (await GetTabletSetting(name)) === String(ticked[name])
+  for (const name of ticks) isTicked[name] = (await GetTabletSetting(name)) === String(valuesOfTicked[name])
   const { types, chosen } = EnableVehicleTypes ? await listVehicleTypes() : { types: [], chosen: null }
   const days = wholeNumber(device.get('DaysUntilCompletedJobDeletion'))
   const form = {
@@ -42,7 +42,7 @@ export async function LoadSettings({ EnableVehicleTypes }: CompanySettings) {
     vehicleType: chosen as Choice | null,
     torqueWrenchNumber: device.get('setting_torquewrenchnumber') ?? '',
     daysUntilDeletion: daysUntilDeletion.find(({ value }) => value === days) ?? null,
-    /** Typed by a developer. */
+    /** What a developer has typed. Null means that the stored count stands. */
     transactionCount: null as string | null,
   }
   return { form, types }
@@ -50,7 +50,7 @@ export async function LoadSettings({ EnableVehicleTypes }: CompanySettings) {
 
 export type SettingsForm = Awaited<ReturnType<typeof LoadSettings>>['form']
 
-/** Its 12 hours begin with the first number, and go on under another. */
+/** The number is forgotten after 12 hours. They begin with the first number, and changing it does not renew them. */
 function UpdateTorqueWrenchNumber(number: string) {
   if (!number) {
     device.remove('setting_torquewrenchnumber')
@@ -62,7 +62,7 @@ function UpdateTorqueWrenchNumber(number: string) {
     device.set('setting_torquewrenchnumber_timestamp', String(Date.now()))
 }
 
-/** What is not chosen stays as it is. */
+/** An empty choice changes nothing: the stored vehicle type or number of days stays. */
 export async function ApplyChanges(
   form: SettingsForm,
   save: (store: (tx: Queries) => Promise<void>) => Promise<void> = transaction,
@@ -70,7 +70,7 @@ export async function ApplyChanges(
   await save(async tx => {
     await UpdateTabletSetting('language', form.language, tx)
     await UpdateTabletSetting('wheelpositionorder', form.wheelpositionorder, tx)
-    for (const name of ticks) await UpdateTabletSetting(name, form[name] === ticked[name], tx)
+    for (const name of ticks) await UpdateTabletSetting(name, form[name] === valuesOfTicked[name], tx)
   })
   device.set('CurrentLanguage', form.language)
   if (form.vehicleType) device.set('DefaultVehicleType', String(form.vehicleType.value))
@@ -78,7 +78,10 @@ export async function ApplyChanges(
   UpdateTorqueWrenchNumber(form.torqueWrenchNumber)
 }
 
-/** Only a whole number that was typed is stored: an upload may have counted on since the screen has opened. */
+/**
+ * Stores only a whole number that was typed. The count that the screen has shown must not be written back, since an
+ * upload may have counted on meanwhile.
+ */
 export async function UpdateTransactionCount(typed: string | null) {
   const before = device.get('wmsCurrentTransactionCount')
   const count = /^\d+$/.test(typed ?? '') ? typed : null
@@ -91,7 +94,10 @@ export async function UpdateTransactionCount(typed: string | null) {
   if (count !== null) device.set('wmsCurrentTransactionCount', count)
 }
 
-/** The lists that are stored in one language. Without a server they keep the last one, and only the log is told. */
+/**
+ * Fetches the lists that are stored in a single language. Without the server they stay in the earlier one, and only the
+ * log says so.
+ */
 export async function translateLists() {
   for (const update of [UpdateCache_WorkItemTypes, UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons]) {
     try {

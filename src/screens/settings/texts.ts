@@ -1,4 +1,4 @@
-/** The margins let a language move what does not fit. */
+/** With a margin a language file can move an element whose text would not fit. */
 export const settingsTexts = {
   section: 'settings',
   english: {
@@ -29,7 +29,7 @@ export const settingsTexts = {
   },
 }
 
-/** Of the dialog that brings the stored lists up to date. */
+/** The texts of the dialog that brings the stored lists up to date. */
 export const cachedDataTexts = {
   section: 'settings',
   english: {

@@ -22,19 +22,19 @@ const log: RefreshLog = {
 }
 
 /**
- * Brings what waits at the depots for the accepted jobs. What the server lists no more is forgotten only where it could
- * be asked of all.
+ * Fetches the requests that wait at the depots for the accepted jobs. Requests that are no longer listed are deleted
+ * only if the server has answered for all jobs and depots.
  */
 export const RefreshRequests = () =>
   refreshInTurn(async (): Promise<null> => {
     if ((await CheckConnectionToServer()).quality === 'none') return null
     const available = await nullIfFailed(LoadJobsToDo())
-    const held = await GetNonAuditJobIds_ByStatusAndType([...acceptedStatuses, JobStatus.Paused])
-    const accepted = (available ?? [])
+    const idsOnDevice = await GetNonAuditJobIds_ByStatusAndType([...acceptedStatuses, JobStatus.Paused])
+    const idsOnServer = (available ?? [])
       .filter(({ jobStatusId }) => countsAsAccepted(jobStatusId))
       .map(({ jobId }) => String(jobId))
-    // The warehouse knows nothing of a job that the server has yet to make.
-    const jobIds = [...new Set([...held, ...accepted])].filter(isServerId)
+    // The warehouse does not know a job that was made on the device until the server has made it too.
+    const jobIds = [...new Set([...idsOnDevice, ...idsOnServer])].filter(isServerId)
     const listed = await ProcessLiveStockRequests(jobIds, companySettings(), log)
     if (available && listed) await ClearDeletedRequests(listed)
     return null

@@ -7,7 +7,15 @@ import { device } from '@/device/stores'
 import type { WarehouseItem } from '@/server/stock'
 import { UpdateTabletRequest_ItemPicked } from '@/stock/requests'
 import { RefreshRequests } from './collections'
-import { findRequest, findScanned, findStockCodes, isFull, LoadVehicle, mismatches, type RequestedStock } from './load'
+import {
+  findRequest,
+  findScanned,
+  findStockCodes,
+  isFull,
+  LoadVehicle,
+  findMismatches,
+  type RequestedStock,
+} from './load'
 
 const item = (ItemId: number, StockCode = 'T1', given: Partial<WarehouseItem> = {}): WarehouseItem => ({
   ItemId,
@@ -66,7 +74,7 @@ test('a scan collects for the first request that names its stock', async () => {
     'Unable to Find Stock Matching Stock Code T9',
   ])
   expect(
-    mismatches([
+    findMismatches([
       { item: item(1), collected: 1 },
       { item: item(1), request: request(1), collected: 1 },
       { item: item(1), request: request(2, 3), collected: 1 },
@@ -76,7 +84,7 @@ test('a scan collects for the first request that names its stock', async () => {
 
 test('a request without a quantity is never full, and always as asked for', () => {
   const entry = { item: item(1), request: { ...request(1), quantity: null }, collected: 2 }
-  expect([isFull(entry), mismatches([entry])]).toEqual([false, []])
+  expect([isFull(entry), findMismatches([entry])]).toEqual([false, []])
 })
 
 test('what the van takes is stored under its new number, a request is picked; a refusal stops neither', async () => {

@@ -11,28 +11,28 @@ import { InsertVehicleStock } from '@/stock/vanStock'
 
 export type RequestedStock = Awaited<ReturnType<typeof GetTabletRequestsByDepotId>>[number]
 
-/** What goes onto the van: an item that is free, or as many of a kind as were collected for a request. */
+/** What is loaded onto the van: a free item, or the units that were collected for a request. */
 export interface LoadEntry {
   item: WarehouseItem
   request?: RequestedStock
   collected: number
 }
 
-const most = 15
+const mostChoices = 15
 
-/** Stock codes with their descriptions, in the order of the container. */
+/** Finds stock codes by what is typed of the code or its description. They stay in the order of the container. */
 export function findStockCodes(items: readonly WarehouseItem[], typed: string): Choice[] {
   const sought = typed.trim().toUpperCase()
   const found = new Map<string, Choice>()
   for (const { StockCode, StockLongDescription } of sought ? items : []) {
     const text = `${StockCode}(${isSet(StockLongDescription) ? StockLongDescription : 'N/A'})`.trim().toUpperCase()
     if (text.includes(sought)) found.set(`${StockCode} ${text}`, { value: StockCode!, text })
-    if (found.size === most) break
+    if (found.size === mostChoices) break
   }
   return [...found.values()]
 }
 
-/** The item of the label; another text may be a stock code, or a number on the item. */
+/** A stock label means its own item. Any other text can be a stock code, or a barcode or number on the item. */
 export async function findScanned(items: readonly WarehouseItem[], code: string): Promise<WarehouseItem | undefined> {
   const hasBarcode = ({ Barcode }: WarehouseItem) => Barcode === code
   if (await TranslateStockBarcode(code)) return items.find(hasBarcode)
@@ -43,7 +43,7 @@ export async function findScanned(items: readonly WarehouseItem[], code: string)
   )
 }
 
-/** As the fitter sees it. */
+/** Adds the names of brand and pattern that the fitter sees. */
 export async function withProduct(item: WarehouseItem) {
   const { b, p } = item.TyreLink ?? {}
   const [brand, pattern] = [
@@ -54,7 +54,7 @@ export async function withProduct(item: WarehouseItem) {
 }
 export type FreeStock = Awaited<ReturnType<typeof withProduct>>
 
-/** The request that a scan collects for: the first that is still short of it. Else what the fitter is told. */
+/** Gives the first open request for the scanned stock, or the message that there is none. */
 export async function findRequest(open: readonly RequestedStock[], code: string): Promise<RequestedStock | string> {
   const label = await TranslateStockBarcode(code)
   const request = open.find(({ stockId, stockCode }) =>
@@ -63,16 +63,16 @@ export async function findRequest(open: readonly RequestedStock[], code: string)
   return request ?? `Unable to Find Stock Matching ${label ? 'Barcode' : 'Stock Code'} ${code}`
 }
 
-/** A request may name no quantity: then there is no limit, and none that could be missed. */
-const isCounted = ({ request }: LoadEntry) => isSet(request?.quantity)
+/** For a request without a quantity any number may be collected. */
+const hasQuantity = ({ request }: LoadEntry) => isSet(request?.quantity)
 
-export const isFull = (entry: LoadEntry) => isCounted(entry) && entry.collected >= Number(entry.request!.quantity)
+export const isFull = (entry: LoadEntry) => hasQuantity(entry) && entry.collected >= Number(entry.request!.quantity)
 
-/** What was not collected as it was asked for. */
-export const mismatches = (entries: readonly LoadEntry[]) =>
-  entries.filter(entry => isCounted(entry) && entry.collected !== Number(entry.request!.quantity))
+/** Finds the entries with more or fewer units than were requested. */
+export const findMismatches = (entries: readonly LoadEntry[]) =>
+  entries.filter(entry => hasQuantity(entry) && entry.collected !== Number(entry.request!.quantity))
 
-function writeOf({ item, request, collected }: LoadEntry, depotId: string): DirectWrite {
+function toDirectWrite({ item, request, collected }: LoadEntry, depotId: string): DirectWrite {
   const ContainerName = device.get('currentVehicleContainer')
   if (request) {
     return {
@@ -92,18 +92,18 @@ function writeOf({ item, request, collected }: LoadEntry, depotId: string): Dire
     location: 'LoadVehicle',
     send: LoadItem,
     fields: { ContainerName, ItemId: item.ItemId, uniqueId: item.UniqueId, VantroID: null, ...moverFields(depotId) },
-    // On the van it has a new number.
+    // The warehouse answers with the new number that the item has on the van.
     follows: (ItemId: number) => InsertVehicleStock({ ...item, ItemId }),
     logsAnswer: true,
   }
 }
 
 /**
- * What was requested comes to the device with the next reload of the van's stock, all else at once. Gives what is on
- * the van now.
+ * Tells the warehouse of each entry, and gives those that it has accepted. Free items are stored on the device at once.
+ * Requested ones come only with the next reload of the van's stock.
  */
 export async function LoadVehicle(entries: readonly LoadEntry[], depotId: string): Promise<LoadEntry[]> {
-  const writes = entries.map(entry => writeOf(entry, depotId))
-  const taken = await sendEach('stockmanagement', writes)
-  return entries.filter((_, place) => taken.includes(writes[place]!))
+  const writes = entries.map(entry => toDirectWrite(entry, depotId))
+  const accepted = await sendEach('stockmanagement', writes)
+  return entries.filter((_, place) => accepted.includes(writes[place]!))
 }

@@ -3,7 +3,7 @@ import { moverFields, sendEach } from '@/stock/directWrites'
 import { DeleteVehicleStockById } from '@/stock/vanStock'
 import type { VanStockItem } from '@/stock/vanStockReads'
 
-/** What the depot takes leaves the van; the rest stays. */
+/** Tells the warehouse of each item. What it accepts is deleted from the van's stock, and what it refuses stays. */
 export const UnloadStock = (
   items: readonly Pick<VanStockItem, 'id' | 'itemId' | 'uniqueId'>[],
   ContainerName: string,
