@@ -6,12 +6,15 @@ export interface Account extends SampleUser {
   signedIn: boolean
 }
 
-/** An endpoint that answers for the user who asks. */
-export type Answer = (asked: Asked, user: Account) => unknown
+/** An endpoint for signed-in users, which gets the account of the user who asks. */
+export type UserEndpoint = (asked: Asked, user: Account) => unknown
 
 type Body = Record<string, string | undefined>
 
-/** Who may sign in, who is, and on which device. The sample user is signed in until told otherwise. */
+/**
+ * Knows who may sign in, who is signed in, and on which device. The first sample user is signed in from the start, so
+ * that tests can call the server at once.
+ */
 export class Accounts {
   private readonly accounts: Account[] = sampleUsers.map(user => ({
     ...user,

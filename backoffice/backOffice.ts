@@ -1,29 +1,30 @@
-/** What the stand-in was asked, as `GET /control/requests` lists it. */
+/** A request to the stand-in, as `GET /control/requests` lists it. */
 export interface Asked {
   method: string
   path: string
   query: Record<string, string>
-  /** Forms as fields; a field that comes more than once as a list. */
+  /** A form is an object of its fields. A field that came more than once holds a list. */
   body: unknown
 }
 
-interface Answer {
+/** An answer that a test has ordered for the requests of a path. */
+interface OrderedAnswer {
   path: string
-  /** 0 breaks the connection. */
+  /** 0 breaks the connection. Without status and body the endpoint itself answers. */
   status?: number
   body?: unknown
   /** In milliseconds. */
   delay?: number
-  /** It waits until another answer is ordered for this path, and then is that one. */
+  /** Keeps the request waiting until another answer is ordered for the path, and then gives that one. */
   held?: boolean
-  /** For ever where it is left out. */
+  /** For so many requests. Without it the answer is given until another one is ordered. */
   times?: number
 }
 
-/** The connection broke before an answer came. */
+/** Means that the connection is to break instead of an answer. */
 export class Broken extends Error {}
 
-/** An answer other than 200 with a JSON body. */
+/** An endpoint throws this to answer with another status than 200. */
 export class Refusal extends Error {
   constructor(
     readonly status: number,
@@ -33,7 +34,7 @@ export class Refusal extends Error {
   }
 }
 
-/** The request can't be carried out as it is, and the answer says why. */
+/** Makes the refusal of a request that can't be carried out. Its answer says why. */
 export const mistake = (ExceptionMessage: string, status = 400) =>
   new Refusal(status, JSON.stringify({ Message: 'An error has occurred.', ExceptionMessage }))
 
@@ -42,8 +43,8 @@ export type Endpoint = (asked: Asked) => unknown
 const fieldsOf = (entries: Iterable<[string, unknown]>) => {
   const fields: Record<string, unknown> = {}
   for (const [name, value] of entries) {
-    const held = fields[name]
-    fields[name] = held === undefined ? value : [held, value].flat()
+    const earlier = fields[name]
+    fields[name] = earlier === undefined ? value : [earlier, value].flat()
   }
   return fields
 }
@@ -63,17 +64,18 @@ const json = (value: unknown, status = 200) =>
   })
 
 /**
- * A stand-in for the company's server. `make` gives its endpoints by path, over sample data and memory as new.
+ * A stand-in for the company's server. `makeEndpoints` gives its endpoints by path, with fresh sample data that
+ * remembers nothing.
  */
 export class BackOffice {
   private requests: Asked[] = []
-  private answers: Answer[] = []
-  /** What waits for another order, by path. */
-  private held: { path: string; goOn: () => void }[] = []
+  private orderedAnswers: OrderedAnswer[] = []
+  /** The requests that wait until another answer is ordered for their path. */
+  private waitingRequests: { path: string; goOn: () => void }[] = []
   private endpoints: Record<string, Endpoint>
 
-  constructor(private readonly make: () => Record<string, Endpoint>) {
-    this.endpoints = make()
+  constructor(private readonly makeEndpoints: () => Record<string, Endpoint>) {
+    this.endpoints = makeEndpoints()
   }
 
   async handle(request: Request): Promise<Response> {
@@ -86,16 +88,16 @@ export class BackOffice {
     }
     if (pathname.startsWith('/control/')) return this.control(asked)
     this.requests.push(asked)
-    return (await this.told(asked.path)) ?? this.answer(asked)
+    return (await this.giveOrderedAnswer(asked.path)) ?? this.answer(asked)
   }
 
   forget() {
     this.requests = []
   }
 
-  /** Whether a request for this path waits for its answer. */
+  /** Tells whether a request for this path waits for its answer. */
   holds(path: string): boolean {
-    return this.held.some(waiting => waiting.path === path)
+    return this.waitingRequests.some(waiting => waiting.path === path)
   }
 
   private control({ path, body }: Asked): Response {
@@ -103,34 +105,36 @@ export class BackOffice {
       case '/control/requests':
         return json(this.requests)
       case '/control/answers':
-        this.order(body as Answer)
+        this.orderAnswer(body as OrderedAnswer)
         return json(true)
       case '/control/reset':
         this.forget()
-        this.answers = []
-        this.held = []
-        this.endpoints = this.make()
+        this.orderedAnswers = []
+        this.waitingRequests = []
+        this.endpoints = this.makeEndpoints()
         return json(true)
       default:
         return json('No such door', 404)
     }
   }
 
-  private order(answer: Answer) {
-    this.answers = [answer, ...this.answers.filter(({ path, held }) => path !== answer.path || !held)]
-    const { held } = this
-    this.held = held.filter(({ path }) => path !== answer.path)
-    for (const { path, goOn } of held) if (path === answer.path) goOn()
+  /** The answer ordered last counts first, and requests that wait for it go on. */
+  private orderAnswer(answer: OrderedAnswer) {
+    const others = this.orderedAnswers.filter(({ path, held }) => path !== answer.path || !held)
+    this.orderedAnswers = [answer, ...others]
+    const waiting = this.waitingRequests
+    this.waitingRequests = waiting.filter(({ path }) => path !== answer.path)
+    for (const { path, goOn } of waiting) if (path === answer.path) goOn()
   }
 
-  /** An answer that was ordered for this path. */
-  private async told(path: string): Promise<Response | null> {
-    const answer = this.answers.find(answer => answer.path === path && answer.times !== 0)
+  /** Null means that no answer is ordered for the path, so that its endpoint answers. */
+  private async giveOrderedAnswer(path: string): Promise<Response | null> {
+    const answer = this.orderedAnswers.find(answer => answer.path === path && answer.times !== 0)
     if (!answer) return null
     if (answer.times) answer.times--
     if (answer.held) {
-      await new Promise<void>(goOn => this.held.push({ path, goOn }))
-      return this.told(path)
+      await new Promise<void>(goOn => this.waitingRequests.push({ path, goOn }))
+      return this.giveOrderedAnswer(path)
     }
     if (answer.delay) await new Promise(passed => setTimeout(passed, answer.delay))
     if (answer.status === 0) throw new Broken()

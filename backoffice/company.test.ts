@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Refusal } from './backOffice.ts'
 import { sampleCompany } from './endpoints.ts'
 import { products } from './sample/catalogue.ts'
-import { changed } from './sample/chance.ts'
+import { lastChange } from './sample/chance.ts'
 import { locations } from './sample/fleets.ts'
 import type { SampleJob } from './sample/jobs.ts'
 import { casingSizes, customers, stock, vans } from './sample/stock.ts'
@@ -174,7 +174,7 @@ test('one user always has news, and every count is as long as its list', () => {
   const ask = company()
   const token = signIn(ask, 'zoe.bozek')
   expect(token).toMatch(/^[^.]+\.(?=.*-)(?=.*_)[\w-]+\.[^.]+$/)
-  const date = new Date(changed + 1).toISOString()
+  const date = new Date(lastChange + 1).toISOString()
   const links = '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime'
   const deactivatedLinks = '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTime'
   for (const [counted, list] of [

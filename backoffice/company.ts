@@ -14,22 +14,24 @@ import {
 
 type Body = Record<string, string | undefined>
 
-const same = (first: string | null | undefined, second: string | null | undefined) =>
+const isSameName = (first: string | null | undefined, second: string | null | undefined) =>
   first?.toUpperCase() === second?.toUpperCase()
 
-const toDo = [1, 4, 23, 24, 25, 26]
-const inHand = [8, 9, 10]
+const statusesToDo = [1, 4, 23, 24, 25, 26]
+const statusesBegun = [8, 9, 10]
 const Audit = 4
 const Inspection = 5
 
-/** What the server keeps of what it is told. */
+/** The company's jobs, vehicles and accounts. They start as sample data, and keep what devices send. */
 export class Company {
   readonly accounts = new Accounts()
   readonly vehicles: SampleVehicle[]
   readonly jobs: SampleJob[]
   readonly photos: Map<number, unknown[]>
-  /** The jobs made on devices, by the name that they had there. */
-  private readonly made = new Map<string, SampleJob>()
+  /**
+   * The jobs that were made on devices, by the id that they had there. A request that comes again finds its job here.
+   */
+  private readonly jobsOfDevices = new Map<string, SampleJob>()
 
   constructor(vehicles: number) {
     this.vehicles = sampleVehicles(vehicles)
@@ -47,16 +49,17 @@ export class Company {
   inStatus = (...statuses: number[]) => this.jobs.filter(({ jobStatusId }) => statuses.includes(jobStatusId))
   audits = () => this.jobs.filter(({ jobTypeId }) => jobTypeId === Audit || jobTypeId === Inspection)
   openAudits = () => this.inStatus(1, 9).filter(({ jobTypeId }) => jobTypeId === Audit)
-  /** Without the audits and their inspections, which have a list of their own. */
-  private ordinary = (...statuses: number[]) =>
+  /** Leaves out the audits and their inspections, which have a list of their own. */
+  private inStatusWithoutAudits = (...statuses: number[]) =>
     this.inStatus(...statuses).filter(({ jobTypeId }) => jobTypeId !== Audit && jobTypeId !== Inspection)
-  toDo = () => this.ordinary(...toDo)
-  onHold = () => this.ordinary(9)
-  isAllocated = (id: unknown) => this.inStatus(...toDo, ...inHand).some(({ jobId }) => jobId === Number(id))
+  toDo = () => this.inStatusWithoutAudits(...statusesToDo)
+  onHold = () => this.inStatusWithoutAudits(9)
+  isAllocated = (id: unknown) =>
+    this.inStatus(...statusesToDo, ...statusesBegun).some(({ jobId }) => jobId === Number(id))
 
   createJob({ query }: Asked) {
     const { jobCompositeId = '', location = '', startedDate = '', InspectionLocationId = -1 } = query
-    let job = this.made.get(jobCompositeId)
+    let job = this.jobsOfDevices.get(jobCompositeId)
     if (!job) {
       job = {
         ...plainJob(
@@ -73,7 +76,7 @@ export class Company {
         InspectionLocationId: Number(InspectionLocationId),
       }
       this.jobs.push(job)
-      if (jobCompositeId) this.made.set(jobCompositeId, job)
+      if (jobCompositeId) this.jobsOfDevices.set(jobCompositeId, job)
     }
     return { KorvelUniqueJobId: job.jobId, JobSeedId: job.companyJobId }
   }
@@ -87,7 +90,7 @@ export class Company {
 
   vehicle = (id: unknown) => this.vehicles.find(({ VehicleId }) => VehicleId === Number(id))
 
-  /** Each axle comes as a text. */
+  /** The form has one field for each axle, which holds the axle as JSON. */
   changeAxles({ body }: Asked) {
     const { vehicleId, 'axleConfigList[]': axles = [] } = body as {
       vehicleId: string
@@ -99,18 +102,22 @@ export class Company {
     return true
   }
 
-  /** By registration, by fleet number or by both, of one fleet or of any. */
-  private named(name = '', fleetId = '', byFleetNumber = '') {
+  /**
+   * Looks for the name in one fleet, or in all where `fleetId` is empty. `byFleetNumber` is "true" for the fleet number
+   * alone, "false" for the registration alone, and empty for both.
+   */
+  private findByName(name = '', fleetId = '', byFleetNumber = '') {
     return this.vehicles.find(
       ({ RegistrationNumber, FleetNumber, FleetId }) =>
         (!fleetId || FleetId === Number(fleetId)) &&
-        ((byFleetNumber !== 'true' && same(RegistrationNumber, name)) ||
-          (byFleetNumber !== 'false' && same(FleetNumber, name))),
+        ((byFleetNumber !== 'true' && isSameName(RegistrationNumber, name)) ||
+          (byFleetNumber !== 'false' && isSameName(FleetNumber, name))),
     )
   }
 
   findVehicle({ query }: Asked) {
-    const vehicle = this.named(query.vehicleVrmOrFleetNumber ?? query.vrm, query.fleetId, query.matchOnFleetNumber)
+    const name = query.vehicleVrmOrFleetNumber ?? query.vrm
+    const vehicle = this.findByName(name, query.fleetId, query.matchOnFleetNumber)
     return vehicle ? vehicleRecord(vehicle) : null
   }
 
@@ -120,17 +127,17 @@ export class Company {
     return start < 0 ? [] : this.vehicles.slice(start, start + Number(chunkSize))
   }
 
-  /** Finds or makes the vehicle that a completed job lacks. */
+  /** Finds or makes the vehicle of a job that was completed without one. */
   repairJob({ query }: Asked) {
     const { jobId, vrmOrFleetNumber, fleetId, workpositions = '' } = query
     const vehicle =
-      this.named(vrmOrFleetNumber, fleetId) ??
+      this.findByName(vrmOrFleetNumber, fleetId) ??
       this.makeVehicle(vrmOrFleetNumber ?? '', Number(fleetId), { OsvAxleConfig: layoutWith(workpositions) })
     this.changeVehicle(jobId, vehicle.VehicleId)
     return vehicleRecord(vehicle)
   }
 
-  /** As the fitter has entered it: nobody knows its axles yet. */
+  /** Makes the vehicle as the fitter has entered it. Nobody knows its axles yet. */
   createVehicle({ query }: Asked) {
     const { vrm = '', fleetId, fleetNumber = '', isTrailer, make = '' } = query
     return this.makeVehicle(vrm, Number(fleetId), {

@@ -1,9 +1,9 @@
-import { changePassword, signOut, type Account, type Answer } from './accounts.ts'
+import { changePassword, signOut, type Account, type UserEndpoint } from './accounts.ts'
 import type { Asked, Endpoint } from './backOffice.ts'
 import { Company } from './company.ts'
 import { keepPushedJob } from './pushedJobs.ts'
 import * as catalogue from './sample/catalogue.ts'
-import { changed } from './sample/chance.ts'
+import { lastChange } from './sample/chance.ts'
 import * as fleets from './sample/fleets.ts'
 import * as lists from './sample/lists.ts'
 import * as news from './sample/news.ts'
@@ -12,35 +12,36 @@ import { Warehouse } from './warehouse.ts'
 
 type List<Row> = (asked: Asked, user: Account) => readonly Row[]
 
-/** What only the user who has news is told. */
+/** Gives the rows only to the sample user who always has news. */
 const onlyNews =
   <Row>(rows: readonly Row[]): List<Row> =>
   (_, { hasNews }) =>
     hasNews ? rows : []
-/** All of a list, or its news for a date after its last change. */
+
+/** Gives the whole list, or only its news if the request names a date after the list's last change. */
 const since =
   <Row>(rows: readonly Row[], newRows: readonly Row[] = []): List<Row> =>
   (asked, user) => {
     const { syncDate, lastUpdateDateTime, policyCreatedOrLastUpdateDateTime } = asked.query
     const date = new Date(syncDate ?? lastUpdateDateTime ?? policyCreatedOrLastUpdateDateTime ?? 0)
-    return date.getTime() < changed ? rows : onlyNews(newRows)(asked, user)
+    return date.getTime() < lastChange ? rows : onlyNews(newRows)(asked, user)
   }
-/** A list for companies that use one of these. */
-const usedWith =
-  <Row>(rows: readonly Row[], ...uses: (keyof typeof lists.companySettings)[]): List<Row> =>
+/** Gives the list only if the company has one of these settings on. */
+const forCompaniesWith =
+  <Row>(rows: readonly Row[], ...names: (keyof typeof lists.companySettings)[]): List<Row> =>
   (_, { settings }) =>
-    uses.some(use => settings[use]) ? rows : []
-const count =
-  <Row>(rows: List<Row>): Answer =>
+    names.some(name => settings[name]) ? rows : []
+const countOf =
+  <Row>(rows: List<Row>): UserEndpoint =>
   (asked, user) =>
     rows(asked, user).length
-const data =
-  <Row>(rows: List<Row>): Answer =>
+const asData =
+  <Row>(rows: List<Row>): UserEndpoint =>
   (asked, user) => ({ Data: rows(asked, user) })
 const always = (answer: unknown) => () => answer
 
 const policyChunk =
-  (rows: List<(typeof fleets.policies)[number]>): Answer =>
+  (rows: List<(typeof fleets.policies)[number]>): UserEndpoint =>
   (asked, user) =>
     rows(asked, user)
       .filter(({ PolicyId }) => PolicyId > Number(asked.query.lastPolicyId))
@@ -51,13 +52,13 @@ function fleetDetails({ query }: Asked) {
   return fleet ? { ...fleet, FollowUpJobsEnabled: fleet.CreateFollowUpJobs } : null
 }
 
-/** Where anybody may ask. */
-const open = (company: Company): Record<string, Endpoint> => ({
+/** The endpoints that need no sign-in. */
+const publicEndpoints = (company: Company): Record<string, Endpoint> => ({
   '/TabletAPI/KorvelTabletLogin_WithLocking': asked => company.accounts.login(asked),
   '/TabletAPI/GetRejectionTypes': always(lists.rejectionTypes),
 })
 
-const session: Record<string, Answer> = {
+const session: Record<string, UserEndpoint> = {
   '/TabletAPI/SignalHeartbeat': always(true),
   '/TabletAPI/KorvelTabletUserLogout': (_, user) => signOut(user),
   '/TabletAPI/GetUserDetails_WithToken': (_, { FirstName, LastName }) => ({
@@ -72,13 +73,17 @@ const session: Record<string, Answer> = {
   '/TabletAPI/NotifyDataDownloadComplete': always(true),
   '/TabletAPI/NotifyDataDownloadDeclined': always(true),
   '/TabletAPI/QueueUnlockStatus': always(false),
-  '/TabletAPI/CacheKorvelQuestions': usedWith(lists.vehicleCheckQuestions, 'ShowQuestions_Start', 'ShowQuestions_End'),
+  '/TabletAPI/CacheKorvelQuestions': forCompaniesWith(
+    lists.vehicleCheckQuestions,
+    'ShowQuestions_Start',
+    'ShowQuestions_End',
+  ),
   '/TabletAPI/CreateKorvelAnswer': always(true),
   '/KorvelAPI/SaveRiskAssessmentAnswers': always(true),
   '/TabletAPI/UpdateCompanyStockLevel_ByUserId': always(true),
 }
 
-const jobs = (company: Company): Record<string, Answer> => ({
+const jobs = (company: Company): Record<string, UserEndpoint> => ({
   '/TabletAPI/InitiateTabletJob': asked => company.createJob(asked),
   '/TabletAPI/InitiateTabletFleetAudit': asked => company.createJob(asked),
   '/TabletAPI/GetJobDetails_ForJobId': ({ query }) => company.job(query.jobId),
@@ -101,7 +106,7 @@ const jobs = (company: Company): Record<string, Answer> => ({
   '/KorvelAPI/GetAllFleetAuditJobs_COUNT': () => company.openAudits().length,
 })
 
-const vehicles = (company: Company): Record<string, Answer> => ({
+const vehicles = (company: Company): Record<string, UserEndpoint> => ({
   '/KorvelAPI/GetVehicleDetails': ({ query }) => {
     const vehicle = company.vehicle(query.vehicleId)
     return vehicle ? vehicleRecord(vehicle) : null
@@ -111,7 +116,7 @@ const vehicles = (company: Company): Record<string, Answer> => ({
   '/TabletAPI/GetVehicle_ForVrmAndFleetNumber': asked => company.findVehicle(asked),
   '/TabletAPI/CacheVehicleData_Chunk': asked => company.vehicleChunk(asked),
   '/TabletAPI/CacheVehicleData_Count': () => company.vehicles.length,
-  '/TabletAPI/GetAllVehicles_ForUserId_Count': count(since(company.vehicles)),
+  '/TabletAPI/GetAllVehicles_ForUserId_Count': countOf(since(company.vehicles)),
   '/KorvelAPI/UpdateVehicleOsvAxleConfig': ({ query }) =>
     Boolean(Object.assign(company.vehicle(query.vehicleId) ?? {}, { OsvAxleConfig: query.osvAxleConfig ?? null })),
   '/TabletAPI/UpdateListOfAxleDetails': asked => company.changeAxles(asked),
@@ -121,47 +126,50 @@ const vehicles = (company: Company): Record<string, Answer> => ({
   '/KorvelFleetAPI/LoadFleetDetails': fleetDetails,
 })
 
-const reference: Record<string, Answer> = {
-  '/TabletAPI/GetBulkTyreBrands': data(since(catalogue.brands)),
-  '/TabletAPI/GetBulkTyreBrands_Count': count(since(catalogue.brands)),
-  '/TabletAPI/GetBulkTyrePatterns': data(since(catalogue.patterns)),
-  '/TabletAPI/GetBulkTyrePatterns_Count': count(since(catalogue.patterns)),
-  '/TabletAPI/GetBulkTyreSizes': data(since(catalogue.sizes, news.sizes)),
-  '/TabletAPI/GetBulkTyreSizes_Count': count(since(catalogue.sizes, news.sizes)),
+const reference: Record<string, UserEndpoint> = {
+  '/TabletAPI/GetBulkTyreBrands': asData(since(catalogue.brands)),
+  '/TabletAPI/GetBulkTyreBrands_Count': countOf(since(catalogue.brands)),
+  '/TabletAPI/GetBulkTyrePatterns': asData(since(catalogue.patterns)),
+  '/TabletAPI/GetBulkTyrePatterns_Count': countOf(since(catalogue.patterns)),
+  '/TabletAPI/GetBulkTyreSizes': asData(since(catalogue.sizes, news.sizes)),
+  '/TabletAPI/GetBulkTyreSizes_Count': countOf(since(catalogue.sizes, news.sizes)),
   '/TabletAPI/GetCompanySizeFavourites': always(catalogue.favouriteSizes),
   '/TabletAPI/GetCompanyBrandFavourites': always(catalogue.favouriteBrands),
   '/KorvelAPI/GetUpdatedAndNewTyreProducts': since(catalogue.products, news.products),
-  '/KorvelAPI/GetUpdatedAndNewTyreProductCount': count(since(catalogue.products, news.products)),
+  '/KorvelAPI/GetUpdatedAndNewTyreProductCount': countOf(since(catalogue.products, news.products)),
   '/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets': since(fleets.fleets, news.fleets),
-  '/TabletAPI/LoadFleets_Count': count(since(fleets.fleets, news.fleets)),
+  '/TabletAPI/LoadFleets_Count': countOf(since(fleets.fleets, news.fleets)),
   '/TabletAPI/LoadDeactiveFleets': onlyNews(news.deactivatedFleets),
-  '/TabletAPI/LoadDeactiveFleets_Count': count(onlyNews(news.deactivatedFleets)),
+  '/TabletAPI/LoadDeactiveFleets_Count': countOf(onlyNews(news.deactivatedFleets)),
   '/KorvelAPI/GetAllAccessibleFleetLocations': always(fleets.locations),
   '/KorvelAPI/GetAllAccessibleCompanyLocations': always(fleets.locations),
   '/KorvelAPI/GetAllConnectedCompanyDetails': always(fleets.companies),
   '/KorvelAPI/GetMyCompanyDetails': always(fleets.ownCompany),
   '/TabletAPI/GetPolicyDataCreatedAfterProvidedDatetimeChunk': policyChunk(since(fleets.policies, news.policies)),
   '/TabletAPI/GetPolicyDataLastUpdatedAfterProvidedDateTimeChunk': always([]),
-  '/KorvelAPI/GetPolicyDataLastUpdatedOrCreatedAfterProvidedDateTime': count(since(fleets.policies, news.policies)),
+  '/KorvelAPI/GetPolicyDataLastUpdatedOrCreatedAfterProvidedDateTime': countOf(since(fleets.policies, news.policies)),
   '/TabletAPI/GetExpiredAndDeactivatedPolicyData': always([]),
   '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTime': since(
     fleets.policyLinks,
     news.policyLinks,
   ),
-  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTimeCount': count(
+  '/KorvelAPI/GetPolicyFleetDetailsLastUpdatedOrCreatedAfterProvidedDateTimeCount': countOf(
     since(fleets.policyLinks, news.policyLinks),
   ),
   '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTime': onlyNews(news.deactivatedPolicyLinks),
-  '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTimeCount': count(onlyNews(news.deactivatedPolicyLinks)),
+  '/KorvelAPI/GetDeactivatedPolicyFleetsAfterProvidedDateTimeCount': countOf(onlyNews(news.deactivatedPolicyLinks)),
   '/TabletAPI/GetWorkItemTypes': always(lists.workItemTypes),
   '/TabletAPI/GetRemovalReasons': always(lists.removalReasons),
   '/TabletAPI/GetCasingDestinations': always(lists.casingDestinations),
   '/KorvelAPI/GetKorvelJobTypes': always(lists.jobTypes),
-  '/KorvelAPI/GetAllStatusReasons': usedWith(lists.statusReasons, 'AdditionalStatusUpdates'),
-  '/KorvelAPI/GetAllRelevantVehicleTypes': usedWith(lists.vehicleTypes, 'EnableVehicleTypes'),
+  '/KorvelAPI/GetAllStatusReasons': forCompaniesWith(lists.statusReasons, 'AdditionalStatusUpdates'),
+  '/KorvelAPI/GetAllRelevantVehicleTypes': forCompaniesWith(lists.vehicleTypes, 'EnableVehicleTypes'),
   '/KorvelAPI/GetExtensionTypes': always(lists.extensionTypes),
-  '/KorvelAPI/GetRiskAssessmentQuestions': usedWith(lists.riskQuestions, 'RiskAssessmentEnabled'),
-  '/KorvelAPI/GetRiskAssessmentJobTypeIdsByCompanyId': usedWith(lists.riskQuestionJobTypes, 'RiskAssessmentEnabled'),
+  '/KorvelAPI/GetRiskAssessmentQuestions': forCompaniesWith(lists.riskQuestions, 'RiskAssessmentEnabled'),
+  '/KorvelAPI/GetRiskAssessmentJobTypeIdsByCompanyId': forCompaniesWith(
+    lists.riskQuestionJobTypes,
+    'RiskAssessmentEnabled',
+  ),
   '/KorvelAPI/GetKorvelTyreConditions': always(lists.tyreConditions),
   '/KorvelAPI/GetKorvelDamageReasons': always(lists.damageReasons),
   '/KorvelAPI/GetKorvelSiteConditions': always(lists.siteConditions),
@@ -170,7 +178,7 @@ const reference: Record<string, Answer> = {
   '/TabletAPI/GetKorvelFollowUpWorkOptions': always(lists.followUpOptions),
 }
 
-/** The endpoints by path, over sample data as new. */
+/** Gives the endpoints by path, with fresh sample data. */
 export function sampleCompany(vehicleCount = 5000): Record<string, Endpoint> {
   const company = new Company(vehicleCount)
   const signedIn = {
@@ -180,9 +188,9 @@ export function sampleCompany(vehicleCount = 5000): Record<string, Endpoint> {
     ...reference,
     ...new Warehouse(company).endpoints,
   }
-  const guarded = Object.entries(signedIn).map(([path, answer]): [string, Endpoint] => [
+  const guardedEndpoints = Object.entries(signedIn).map(([path, answer]): [string, Endpoint] => [
     path,
     asked => answer(asked, company.accounts.holderOf(asked)),
   ])
-  return { ...open(company), ...Object.fromEntries(guarded) }
+  return { ...publicEndpoints(company), ...Object.fromEntries(guardedEndpoints) }
 }

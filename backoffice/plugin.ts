@@ -14,7 +14,7 @@ const requestOf = (message: IncomingMessage) => {
   } as RequestInit)
 }
 
-/** Serves the stand-in on the app's own origin. */
+/** Serves the stand-in on the origin of the app itself. */
 export function backOffice(): Plugin {
   const serve = (server: ViteDevServer | PreviewServer) => {
     const company = new BackOffice(() => sampleCompany(Number(process.env.SAMPLE_VEHICLES ?? 5000)))
@@ -29,14 +29,15 @@ export function backOffice(): Plugin {
       }
     }
     server.middlewares.use((message: IncomingMessage, answer: ServerResponse, next: () => void) => {
-      // A browser sends a request again when a connection breaks that it had used before.
+      // If a connection breaks that has served an earlier request, the browser sends the request again by itself. Tests
+      // that break one would see two requests.
       answer.setHeader('Connection', 'close')
       if (/^\/(api|control)\//.test(message.url ?? '')) void reply(message, answer)
       else next()
     })
-    const print = server.printUrls.bind(server)
+    const printUrls = server.printUrls.bind(server)
     server.printUrls = () => {
-      print()
+      printUrls()
       console.log(
         `  Sign in as ${sampleUser.name} with the password ${samplePassword}. README.md has more sample users.`,
       )

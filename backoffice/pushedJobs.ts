@@ -15,10 +15,11 @@ interface PushedPhoto {
 
 type Form = Record<string, string> & { 'workItemList[]'?: string | string[]; 'photos[]'?: string | string[] }
 
+/** A field that came once is a text, and one that came more often is a list. */
 const listOf = <Row>(texts: string | string[] = []) => [texts].flat().map(text => JSON.parse(text) as Row)
 const orNone = (text: string) => (text === 'null' ? null : text)
 
-/** The signatures and what goes with them come together, or not at all. */
+/** The device sends either all of these fields or none. */
 const signatures = (form: Form): Partial<SampleJob> => ({
   driverName: form.driverName,
   driverTelephone: form.driverTelephone,
@@ -50,8 +51,11 @@ const details = (form: Form): Partial<SampleJob> => ({
   InspectionLocationId: Number(form.InspectionLocationId),
 })
 
-/** The device sends all of a job's work; each item keeps the id that it has here. */
-function workOf({ jobId }: SampleJob, pushed: readonly PushedWork[], firstFree: number) {
+/**
+ * Makes the pushed work items into those of the server. One that the server has already keeps its id, and a new one
+ * gets the next free id. `ids` has the server's id for each id of the device.
+ */
+function readWork({ jobId }: SampleJob, pushed: readonly PushedWork[], firstFree: number) {
   const ids = new Map<number, number>()
   for (const { WorkItemId = 0, Tablet_WorkItemId } of pushed)
     ids.set(Tablet_WorkItemId, WorkItemId > 0 ? WorkItemId : firstFree++)
@@ -66,12 +70,15 @@ function workOf({ jobId }: SampleJob, pushed: readonly PushedWork[], firstFree: 
   return { ids, workItemList }
 }
 
-/** Keeps a paused or completed job as its device sends it. Gives that device's id of each work item by the one here. */
+/**
+ * Keeps a paused or completed job as its device sends it. Gives a JSON object that has the device's id of each work
+ * item under the server's id.
+ */
 export function keepPushedJob(company: Company, form: Form): string {
   const job = company.job(form.jobId)
   if ([11, 12, 13].includes(job.jobStatusId)) throw new Refusal(409, 'Already completed')
-  const known = company.jobs.flatMap(({ workItemList }) => workItemList.map(({ WorkItemId }) => WorkItemId))
-  const { ids, workItemList } = workOf(job, listOf(form['workItemList[]']), Math.max(...known) + 1)
+  const usedIds = company.jobs.flatMap(({ workItemList }) => workItemList.map(({ WorkItemId }) => WorkItemId))
+  const { ids, workItemList } = readWork(job, listOf(form['workItemList[]']), Math.max(...usedIds) + 1)
   company.changeJob(job.jobId, {
     ...details(form),
     ...(form.sigFitter_Name !== undefined && signatures(form)),

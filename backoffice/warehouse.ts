@@ -1,4 +1,4 @@
-import type { Account, Answer } from './accounts.ts'
+import type { Account, UserEndpoint } from './accounts.ts'
 import { mistake, Refusal, type Asked } from './backOffice.ts'
 import type { Company } from './company.ts'
 import * as sample from './sample/stock.ts'
@@ -7,16 +7,16 @@ type Form = Record<string, string | undefined>
 type Van = (typeof sample.vans)[number]
 type Item = sample.StockItem
 
-const given = (value = '') => value || null
+const nullIfEmpty = (value = '') => value || null
 
-/** What the warehouse keeps of what it is told: where each item is, and how much it has heard of each van. */
+/** The company's warehouse. It knows where each item is, and how many movements each van has told it. */
 export class Warehouse {
   private readonly vans = structuredClone(sample.vans)
   private requests = structuredClone(sample.requests)
   private items: Item[] = structuredClone(sample.stock)
-  /** By the user who has signed it in. */
+  /** The van with which each user has signed in. */
   private readonly vanOfUser = new Map<number, Van>()
-  /** Of jobs, where it has heard of one since. */
+  /** Whether a job is accepted. For jobs that are not in here their status says it. */
   private readonly acceptance = new Map<number, boolean>()
 
   constructor(private readonly company: Company) {}
@@ -36,7 +36,7 @@ export class Warehouse {
   private readonly hasContainer = (containerName = '', depotId = '') =>
     sample.containers.some(({ Container, DepotId }) => Container === containerName && DepotId === Number(depotId))
 
-  private readonly content = ({ query: { containerName, depotId } }: Asked) =>
+  private readonly itemsIn = ({ query: { containerName, depotId } }: Asked) =>
     this.hasContainer(containerName, depotId) ? this.items.filter(({ Container }) => Container === containerName) : []
 
   private readonly depotsFor = ({ query }: Asked) =>
@@ -44,9 +44,12 @@ export class Warehouse {
       this.requests.some(({ DepotId, VantroID }) => DepotId === Id && VantroID === Number(query.jobId)),
     )
 
-  /** It takes only what was written with its own count of the van's movements, and counts on. */
+  /**
+   * Makes the endpoint of a movement. The form has to name as many movements of the van as the warehouse knows of. Any
+   * other count is refused, since a movement was lost or comes again.
+   */
   private readonly counted =
-    (play: (form: Form, van: Van, user: Account) => unknown): Answer =>
+    (move: (form: Form, van: Van, user: Account) => unknown): UserEndpoint =>
     ({ body }, user) => {
       const form = body as Form
       const van =
@@ -59,13 +62,13 @@ export class Warehouse {
           JSON.stringify({ Message: `The vehicle's count is ${van.transactionCount}, not ${form.TransactionCount}.` }),
         )
       }
-      const answer = play(form, van, user)
+      const answer = move(form, van, user)
       van.transactionCount++
       return answer ?? true
     }
 
   private lastItemId = Math.max(...this.items.map(({ ItemId }) => ItemId))
-  /** Never given twice, as when the item is sold. */
+  /** Counts on, so that the number of an item that was sold is never given again. */
   private readonly nextItemId = () => ++this.lastItemId
 
   private add(item: Pick<Item, 'Container' | 'StockId' | 'StockCode' | 'StockLongDescription'> & Partial<Item>): Item {
@@ -75,11 +78,11 @@ export class Warehouse {
     return added
   }
 
-  /** To a container, or to a job: then it stays on its van. */
+  /** Moves the item to a container. Without one the item stays on its van and only belongs to the job. */
   private readonly move = ({ ItemId, ContainerName, VantroID, WheelPosition }: Form) =>
     void Object.assign(this.item(ItemId), ContainerName && { Container: ContainerName }, {
       VantroID: Number(VantroID),
-      WheelPosition: given(WheelPosition),
+      WheelPosition: nullIfEmpty(WheelPosition),
     })
 
   private createCasing(
@@ -97,8 +100,8 @@ export class Warehouse {
       StockLongDescription: size.Description,
       StockType: 'T',
       IsCasing: true,
-      Barcode: given(StringBarcodeId),
-      Serial: given(Serial),
+      Barcode: nullIfEmpty(StringBarcodeId),
+      Serial: nullIfEmpty(Serial),
       OtcReference: Number(OtcReference),
       TyreLink: {
         b: Number(BrandId),
@@ -113,7 +116,7 @@ export class Warehouse {
     })
   }
 
-  readonly endpoints: Record<string, Answer> = {
+  readonly endpoints: Record<string, UserEndpoint> = {
     '/LiveStockAPI/LiveStockLogin': ({ query }, { userId }) => {
       const van = this.van('registration', query.vanVrm)
       this.vanOfUser.set(userId, van)
@@ -122,8 +125,8 @@ export class Warehouse {
     },
     '/LiveStockAPI/LiveStockLogout': ({ query }) => Boolean(this.van('registration', query.vanVrm)),
     '/LiveStockAPI/GetVehicleTransactionCount': ({ query }) => this.van('VehicleId', query.vehicleId).transactionCount,
-    '/LiveStockAPI/GetAllItemsByContainer': this.content,
-    '/LiveStockAPI/GetItemsByContainer': asked => this.content(asked).filter(({ VantroID }) => !VantroID),
+    '/LiveStockAPI/GetAllItemsByContainer': this.itemsIn,
+    '/LiveStockAPI/GetItemsByContainer': asked => this.itemsIn(asked).filter(({ VantroID }) => !VantroID),
     '/LiveStockAPI/ContainerExists': ({ query }) => this.hasContainer(query.containerName, query.depotId),
     '/LiveStockAPI/GetInvoiceRequestDepots': this.depotsFor,
     '/LiveStockAPI/GetInvoiceDepots': this.depotsFor,
@@ -138,12 +141,12 @@ export class Warehouse {
 
     '/LiveStockAPI/MoveItem': this.counted(this.move),
     '/LiveStockAPI/UnloadItem': this.counted(this.move),
-    /** On the van it has a number of its own. */
+    /** The item gets a new number on the van, and the answer tells it. */
     '/LiveStockAPI/LoadItem': this.counted(form => {
       this.move(form)
       return Object.assign(this.item(form.ItemId), { ItemId: this.nextItemId() }).ItemId
     }),
-    /** As many as the van takes; the rest stays requested. */
+    /** Moves as many items as the van takes. The rest of the request stays open. */
     '/LiveStockAPI/MoveItemByRequest': this.counted(({ RequestId, UniqueId, ContainerName = '', Quantity }) => {
       const request = this.requests.find(request => request.RequestId === Number(RequestId))
       const { Container, StockId } = this.items.find(item => item.UniqueId === Number(UniqueId)) ?? {}
@@ -156,7 +159,8 @@ export class Warehouse {
       if (request.Quantity <= 0) this.requests.splice(this.requests.indexOf(request), 1)
     }),
     '/LiveStockAPI/UpdateWheelPosition': this.counted(
-      ({ ItemId, WheelPosition }) => void Object.assign(this.item(ItemId), { WheelPosition: given(WheelPosition) }),
+      ({ ItemId, WheelPosition }) =>
+        void Object.assign(this.item(ItemId), { WheelPosition: nullIfEmpty(WheelPosition) }),
     ),
     '/LiveStockAPI/MoveAddOnItem': this.counted(
       ({ StockId, VantroID, WheelPosition, Quantity }, { VehicleContainer }) => {
@@ -168,7 +172,7 @@ export class Warehouse {
           StockCode: product.StockCode,
           StockLongDescription: product.StockDescription,
           VantroID: Number(VantroID),
-          WheelPosition: given(WheelPosition),
+          WheelPosition: nullIfEmpty(WheelPosition),
           Quantity: Number(Quantity),
         }).ItemId
       },
@@ -178,7 +182,7 @@ export class Warehouse {
     ),
     '/LiveStockAPI/CreateCasingItem': this.counted((form, van) => this.createCasing(form, van)),
     '/LiveStockAPI/AcceptInvoice': this.counted(({ JobId }) => void this.acceptance.set(Number(JobId), true)),
-    /** What was fitted is sold, and what was asked for and not fetched is asked for no more. */
+    /** The job's items are sold, and its open requests end. */
     '/LiveStockAPI/CompleteInvoice': this.counted(({ VantroID }) => {
       this.items = this.items.filter(item => item.VantroID !== Number(VantroID))
       this.requests = this.requests.filter(request => request.VantroID !== Number(VantroID))

@@ -63,7 +63,7 @@ const madePatterns = brands.flatMap(({ id: brand }) =>
   }),
 )
 
-/** The first two are offered with every brand. */
+/** The first two belong to no brand, and the app offers them with every one. */
 export const patterns = [
   { id: -1, pattern: 'Unknown', pattern_Short: null, tireBrandId: null },
   { id: 0, pattern: 'Not listed', pattern_Short: null, tireBrandId: 0 },
@@ -80,7 +80,7 @@ export const sizes = [17.5, 19.5, 22.5, 24, 24.5].flatMap((rim, r) =>
   ),
 )
 
-/** Each pattern is made in a few sizes. */
+/** Each pattern is made in up to four sizes. */
 export const products = madePatterns.flatMap(({ id: p, tireBrandId: b }, place) =>
   times(4, again => {
     const s = chance.of(sizes).id

@@ -1,21 +1,23 @@
-/** Repeatable chance: the sample data is the same at every start. */
+/** Random numbers that repeat: the same seed gives the same sample data at every start. */
 export class Chance {
   constructor(private seed: number) {}
 
-  /** From 0 to below 1. */
+  /** Gives a number from 0 to below 1. */
   next(): number {
     this.seed = (this.seed + 0x6d2b79f5) | 0
     let t = Math.imul(this.seed ^ (this.seed >>> 15), 1 | this.seed)
     t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
     return ((t ^ (t >>> 14)) >>> 0) / 4294967296
   }
-  /** From 0 to below `end`. */
+  /** Gives a whole number from 0 to below `end`. */
   below(end: number): number {
     return Math.floor(this.next() * end)
   }
+  /** Gives one entry of the list. */
   of<T>(list: readonly T[]): T {
     return list[this.below(list.length)]!
   }
+  /** Gives true in this share of all calls, so 0.3 means three of ten. */
   in(share: number): boolean {
     return this.next() < share
   }
@@ -24,5 +26,5 @@ export class Chance {
 export const times = <T>(count: number, make: (place: number) => T) =>
   Array.from({ length: count }, (_, place) => make(place))
 
-/** When the sample records last changed, unless they say otherwise. */
-export const changed = Date.UTC(2026, 0, 5, 8)
+/** The date on which the sample lists have last changed. */
+export const lastChange = Date.UTC(2026, 0, 5, 8)

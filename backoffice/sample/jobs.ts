@@ -4,7 +4,8 @@ import { signed } from './signatures.ts'
 import type { SampleVehicle } from './vehicles.ts'
 import { inspectedWheels, orderedWork, type WorkItem } from './work.ts'
 
-const none = '0001-01-01T00:00:00'
+/** The server's way to say that there is no date. */
+const noDate = '0001-01-01T00:00:00'
 const statuses: Record<number, string> = {
   1: 'Allocated',
   4: 'Accepted',
@@ -22,7 +23,7 @@ export const statusOf = (jobStatusId: number) => ({
 const yardOf = ({ LocationId }: SampleVehicle) =>
   locations.find(({ FleetLocationId }) => FleetLocationId === LocationId)
 
-/** A job of which only the kind, the fleet and the vehicle are known. */
+/** Makes a job of which only the type, the status, the fleet and the vehicle are known. */
 export const plainJob = (
   jobId: number,
   jobTypeId: number,
@@ -47,8 +48,8 @@ export const plainJob = (
   scheduledDate: null as string | null,
   vehicleAvailableStart: null as string | null,
   vehicleAvailableEnd: null as string | null,
-  lastModifiedDate: none,
-  startedDate: none,
+  lastModifiedDate: noDate,
+  startedDate: noDate,
   TabletInitiatedJob: false,
   rates_DayRate: false,
   rates_NightRate: false,
@@ -61,7 +62,7 @@ export const plainJob = (
   signatureImage_Driver: null as string | null,
   signature_DriverNotAvailable: false,
   signature_CustomerRole: null as string | null,
-  signature_Timestamp: none,
+  signature_Timestamp: noDate,
   certifiedGoods: false,
   additionalDetails: null as string | null,
   InspectionLocationId: -1,
@@ -75,7 +76,7 @@ export const plainJob = (
 
 export type SampleJob = ReturnType<typeof plainJob>
 
-/** Jobs of every type in every state that the server keeps, each where its vehicle stands. */
+/** Makes jobs of every type in every status that the server keeps. The place of each job is the yard of its vehicle. */
 export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
   const chance = new Chance(53)
   const atHome = vehicles.filter(
@@ -85,30 +86,30 @@ export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
     const jobId = 50_001 + place
     const jobTypeId = (place % 6) + 1
     const jobStatusId = [1, 4, 9, 1, 13, 15][Math.floor(place / 6) % 6]!
-    const started = jobStatusId === 9 || jobStatusId === 13
-    const supply = jobTypeId === 3
-    const audit = jobTypeId === 4
-    // It belongs to the audit before it.
-    const inspection = jobTypeId === 5
-    const vehicle = atHome[((inspection ? place - 1 : place) * 13) % atHome.length]!
+    const isBegun = jobStatusId === 9 || jobStatusId === 13
+    const isSupplyOnly = jobTypeId === 3
+    const isAudit = jobTypeId === 4
+    // An inspection belongs to the audit right before it, and is in the same yard.
+    const isInspection = jobTypeId === 5
+    const vehicle = atHome[((isInspection ? place - 1 : place) * 13) % atHome.length]!
     const yard = yardOf(vehicle)!
     const day = `2026-12-${chance.below(8) + 20}`
-    const window = chance.in(0.4)
+    const hasTimeWindow = chance.in(0.4)
     return {
-      ...plainJob(jobId, jobTypeId, jobStatusId, vehicle.FleetId!, supply || audit ? undefined : vehicle),
+      ...plainJob(jobId, jobTypeId, jobStatusId, vehicle.FleetId!, isSupplyOnly || isAudit ? undefined : vehicle),
       recordedDistanceCovered: chance.in(0.5) ? chance.below(800_000) : null,
       location: `${yard.LocationName}, ${yard.City}`,
       driverName: chance.of(['Ann Birch', "Pat O'Keefe", 'Lee Marsh', null]),
       driverTelephone: '01632 960777',
       scheduledDate: `${day}T${String(chance.below(9) + 8).padStart(2, '0')}:30:00`,
-      vehicleAvailableStart: window ? `${day}T07:00:00` : null,
-      vehicleAvailableEnd: window ? `${day}T18:30:00` : null,
+      vehicleAvailableStart: hasTimeWindow ? `${day}T07:00:00` : null,
+      vehicleAvailableEnd: hasTimeWindow ? `${day}T18:30:00` : null,
       lastModifiedDate: '2026-12-20T07:45:00',
-      startedDate: started ? '2026-12-20T08:15:00' : none,
-      // The fitter has made the last audit on hold himself.
+      startedDate: isBegun ? '2026-12-20T08:15:00' : noDate,
+      // The fitter himself has begun this audit, the last one on hold.
       TabletInitiatedJob: jobId === 50_052,
-      ...(started && signed(place % 5 !== 4)),
-      ...(started && place % 2 === 0 && { torqueTagNumber: `TT-${jobId}`, torqueWrenchNumber: 'W-17' }),
+      ...(isBegun && signed(place % 5 !== 4)),
+      ...(isBegun && place % 2 === 0 && { torqueTagNumber: `TT-${jobId}`, torqueWrenchNumber: 'W-17' }),
       rates_DayRate: true,
       orderNumber: chance.in(0.6) ? `PO-${4000 + place}` : null,
       additionalDetails: chance.of([
@@ -116,12 +117,12 @@ export function sampleJobs(vehicles: readonly SampleVehicle[]): SampleJob[] {
         'Fit two "Haul" on the drive axle',
         'Yard check',
       ]),
-      InspectionLocationId: audit || inspection ? yard.FleetLocationId : -1,
-      referralParentJobId: inspection ? jobId - 1 : 0,
+      InspectionLocationId: isAudit || isInspection ? yard.FleetLocationId : -1,
+      referralParentJobId: isInspection ? jobId - 1 : 0,
       externalJobId: place % 7 === 0 ? `EX/${7100 + place}` : null,
       TyreReport: place % 8 === 1,
       workItemList:
-        inspection && started ? inspectedWheels(jobId, vehicle, place < 36) : orderedWork(jobId, jobTypeId, started),
+        isInspection && isBegun ? inspectedWheels(jobId, vehicle, place < 36) : orderedWork(jobId, jobTypeId, isBegun),
     }
   })
 }

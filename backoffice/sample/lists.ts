@@ -1,4 +1,4 @@
-/** A text in the languages of the server: English, German, Spanish, French, Swedish, Italian. */
+/** Takes the texts in the order of the server's languages: English, German, Spanish, French, Swedish, Italian. */
 const described = ([
   Description,
   Description_de,
@@ -260,7 +260,10 @@ export const statusReasons = (
   ] as const
 ).map(([AssociatedStatusTypeId, ReasonName], place) => ({ ReasonId: place + 1, ReasonName, AssociatedStatusTypeId }))
 
-/** What each type of vehicle asks of a wheel position: 0 must be given, 1 may be, 2 is not shown. */
+/**
+ * For each field of a wheel position and each type of vehicle: 0 is a mandatory field, 1 an optional and 2 a hidden
+ * one.
+ */
 const fieldRules = {
   // Truck, Van, Agricultural, Trailer, Plant
   Barcode: [1, 2, 2, 1, 2],
@@ -309,7 +312,7 @@ const Count = 1
 const YesOrNo = 2
 const Mileage = 3
 const YesOrNoWithText = 4
-/** The highest order is asked first. */
+/** The questions with the highest `QuestionOrder` come first. */
 export const vehicleCheckQuestions = (
   [
     [true, true, 'Mileage', false, Mileage],

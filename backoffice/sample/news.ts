@@ -1,10 +1,11 @@
 import { patterns } from './catalogue.ts'
 import * as known from './fleets.ts'
 
-/** What has changed since the last sign-in of the user who always has news. */
+// What the sample user who always has news finds changed at each later sign-in.
+
 export const fleets = known.fleets.slice(1, 4).map(fleet => ({ ...fleet, FleetName: `${fleet.FleetName} Group` }))
 
-/** It has no job that could hold it on a device. */
+/** No job needs this fleet, so devices delete it. */
 export const deactivatedFleets = [known.fleets[19]!.FleetId]
 
 export const sizes = [

@@ -1,6 +1,6 @@
 import type { SampleJob } from './jobs.ts'
 
-/** A small drawing of a truck. */
+/** The image is a small drawing of a truck. */
 const truck = `data:image/jpeg;base64,${[
   '/9j/4AAQSkZJRgABAQAAAQABAAD/4gHYSUNDX1BST0ZJTEUAAQEAAAHIAAAAAAQwAABtbnRyUkdCIFhZWiAH4AABAAEAAAAAAABhY3NwAAAAAAAAAAAAAA',
   'AAAAAAAAAAAAAAAAAAAAAAAQAA9tYAAQAAAADTLQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAlkZXNjAAAA',
@@ -16,16 +16,16 @@ const truck = `data:image/jpeg;base64,${[
   's5iIiAIiIAiIgH/9k=',
 ].join('')}`
 
-const kinds: Record<number, string[]> = { 1: ['VehicleBefore', 'Mileage'], 3: ['Supply Only'] }
+const photoTypes: Record<number, string[]> = { 1: ['VehicleBefore', 'Mileage'], 3: ['Supply Only'] }
 
-/** The photos that came with paused jobs, by job. */
+/** Gives the photos that came with paused jobs, by the id of the job. */
 export const samplePhotos = (jobs: readonly SampleJob[]) =>
   new Map(
     jobs
       .filter(({ jobStatusId }) => jobStatusId === 9)
       .map(({ jobId, jobTypeId, startedDate }) => [
         jobId,
-        (kinds[jobTypeId] ?? []).map((ImageType, place) => ({
+        (photoTypes[jobTypeId] ?? []).map((ImageType, place) => ({
           PhotoId: jobId * 10 + place,
           ImageType,
           Timestamp: startedDate,

@@ -4,7 +4,7 @@ import { fleets } from './fleets.ts'
 import { workItemTypes } from './lists.ts'
 import { productFor } from './work.ts'
 
-/** Each has the container of its own that holds its stock. */
+/** Each van has a container of its own, which holds its stock. */
 export const vans = [
   { registration: 'VN12ABC', VehicleId: 301, VehicleContainer: 'VAN301', DepotId: 12, transactionCount: 41 },
   { registration: 'BR71KLE', VehicleId: 302, VehicleContainer: 'VAN302', DepotId: 12, transactionCount: 7 },
@@ -12,12 +12,12 @@ export const vans = [
   { registration: 'LK20RUN', VehicleId: 304, VehicleContainer: 'VAN304', DepotId: 12, transactionCount: 3 },
 ]
 
-/** An accepted job, whose tyre is on the van. */
-const waiting = 50_008
-/** Tyres to hand over, of which one is on the van. */
-const supply = 50_009
+/** The id of an accepted job, whose tyre is on the van. */
+const acceptedJob = 50_008
+/** The id of a supply-only job. One of its tyres is on the van. */
+const supplyOnlyJob = 50_009
 
-/** The tyre ordered for a job, as stock. */
+/** Gives the tyre ordered for a job as an item of stock. */
 function tyre(jobId: number) {
   const { Id, b, p, s, l, v, r, o } = productFor(jobId)
   const size = sizes.find(({ id }) => id === s)!
@@ -34,7 +34,7 @@ function tyre(jobId: number) {
   }
 }
 
-/** The stock number of a casing is that of its size above this one. */
+/** The stock id of a casing is this number plus the id of its size. */
 export const firstCasingSize = 30_000
 export const casingSizes = sizes.map(({ id, size }) => ({
   StockId: firstCasingSize + id,
@@ -42,7 +42,7 @@ export const casingSizes = sizes.map(({ id, size }) => ({
   Description: `Casing ${size}`,
 }))
 
-/** Some have their ledger with another one. */
+/** Every fourth customer is billed through the ledger of the one before it. */
 export const customers = fleets.map(({ FleetId, FleetCode }, place) => {
   const ledger = place % 4 === 3 ? fleets[place - 1] : undefined
   return {
@@ -82,15 +82,15 @@ const goods = [
 
 const loads = [
   [
-    { ...tyre(waiting), VantroID: waiting },
+    { ...tyre(acceptedJob), VantroID: acceptedJob },
     ...[50_001, 50_001, 50_002, 50_007, 50_013].map(tyre),
     wheel,
     wheel,
     ...goods,
     ...goods,
-    // Of the fleet of the waiting job, of one with its ledger elsewhere, and of a third.
-    ...[8, 3, 17].map(place => casing(waiting, place)),
-    { ...tyre(supply), VantroID: supply },
+    // One casing of the accepted job's own fleet, one of a fleet with its ledger elsewhere, and one of a third fleet.
+    ...[8, 3, 17].map(place => casing(acceptedJob, place)),
+    { ...tyre(supplyOnlyJob), VantroID: supplyOnlyJob },
   ],
   [...[50_001, 50_019].map(tyre), wheel, casing(50_001, 0)],
   [],
@@ -138,12 +138,11 @@ const stocked = (Container: string, ItemId: number, item: (typeof loads)[number]
   ...item,
 })
 
-/** What is on the vans, by container. */
 export const vanStock = loads.flatMap((load, van) =>
   load.map((item, place) => stocked(vans[van]!.VehicleContainer, (van + 1) * 10_000 + place + 1, item)),
 )
 
-/** Two of each of the goods and services that the van need not carry. */
+/** Goods and services that can be used without being on the van. Each type has two. */
 export const addOnItems = workItemTypes
   .filter(({ WorkTypeId, ClassificationId }) => ClassificationId > 1 && ![12, 23, 24].includes(WorkTypeId))
   .flatMap(({ WorkTypeId, Description }) =>
@@ -155,7 +154,7 @@ export const addOnItems = workItemTypes
     })),
   )
 
-/** Where casings go that the warehouse takes in. */
+/** Casings with these destinations go to the warehouse. */
 export const casingDestinationIds = [2, 3]
 
 export const depots = [
@@ -163,8 +162,8 @@ export const depots = [
   { Id: 14, BranchName: 'Quay Street' },
 ]
 
-/** Tyres that wait at a depot for jobs to do; one job needs two. */
-export const requests = [50_001, 50_007, waiting, 50_019].map((VantroID, place) => {
+/** Tyres that wait at a depot for jobs. The accepted job needs two of them. */
+export const requests = [50_001, 50_007, acceptedJob, 50_019].map((VantroID, place) => {
   const { StockId, StockCode, StockLongDescription } = tyre(VantroID)
   return {
     RequestId: 9001 + place,
@@ -174,7 +173,7 @@ export const requests = [50_001, 50_007, waiting, 50_019].map((VantroID, place) 
     StockId,
     StockCode,
     StockLongDescription,
-    Quantity: VantroID === waiting ? 2 : 1,
+    Quantity: VantroID === acceptedJob ? 2 : 1,
   }
 })
 
@@ -193,13 +192,13 @@ const shelves = [
   { Container: 'CASINGS', DepotId: 14, load: [] },
 ]
 
-/** Where stock can be, of a van or a depot. */
+/** All places for stock, on vans and in depots. */
 export const containers = [
   ...vans.map(({ VehicleContainer, DepotId }) => ({ Container: VehicleContainer, DepotId })),
   ...shelves,
 ]
 
-/** The labels in a depot say what they are by themselves: no device has heard of their items. */
+/** Labels in a depot name the stock id and the item itself, since no device knows the items of a depot. */
 const depotStock = shelves.flatMap(({ Container, load }, shelf) =>
   load.map((item, place) => {
     const stock = stocked(Container, 90_001 + shelf * 100 + place, item)

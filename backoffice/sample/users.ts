@@ -6,25 +6,25 @@ export interface SampleUser {
   FirstName: string
   LastName: string
   settings: Partial<typeof companySettings>
-  /** What signing in with the right password is answered with. */
+  /** The server's answer to a sign-in with the right password. Without it the user is signed in. */
   refusal?: readonly [status: number, text: string]
-  /** The device that the account is bound to from the start. */
+  /** The account is locked to this device from the start. */
   device?: string
-  /** Every later sign-in finds changes. */
+  /** Each sign-in after the first finds changed lists. */
   hasNews?: boolean
   token: string
 }
 
-/** The middle part tells who holds it. */
+/** The middle part of a token says whose it is. */
 const tokenOf = (holder: { userId: number; name?: string }) =>
   `sample.${Buffer.from(JSON.stringify(holder)).toString('base64url')}.token`
 
 const refused = (status: number, text: string) => ({ settings: companySettings, refusal: [status, text] as const })
 
-/** Everybody's. */
+/** All sample users have this password. */
 export const samplePassword = 'tyres'
 
-/** Each for a case of its own. */
+/** Each user shows another case. README.md says which. */
 export const sampleUsers: SampleUser[] = (
   [
     ['sam.hartley', 'Sam', 'Hartley', { settings: companySettings }],
@@ -42,9 +42,9 @@ export const sampleUsers: SampleUser[] = (
     ['joy.marsh', 'Joy', 'Marsh', { settings: companySettings, device: 'KT-2093-15' }],
     ['rob.tully', 'Rob', 'Tully', refused(500, 'An error has occurred.')],
   ] as const
-).map(([name, FirstName, LastName, its], place) => {
+).map(([name, FirstName, LastName, details], place) => {
   const userId = place + 1
-  return { userId, name, FirstName, LastName, token: tokenOf({ userId }), ...its }
+  return { userId, name, FirstName, LastName, token: tokenOf({ userId }), ...details }
 })
 
 sampleUsers.push(
@@ -71,7 +71,7 @@ sampleUsers.push(
     LastName: 'Božek',
     settings: companySettings,
     hasNews: true,
-    // The name brings the letters "-" and "_" into it.
+    // This name makes a token with "-" and "_", which plain base64 does not have.
     token: tokenOf({ userId: 10, name: 'Zoë Božek' }),
   },
 )

@@ -32,7 +32,7 @@ export const axlesOf = (vehicleId: number, layout: string | null) =>
       vehicleId,
     }))
 
-/** An axle as a device sends it. */
+/** An axle as devices send it. */
 export interface SentAxle {
   axleType: string
   axleOrder: number
@@ -48,11 +48,11 @@ export const layoutOf = (axles: readonly SentAxle[]) =>
     )
     .join('')
 
-/** The wheels of a layout by name, such as A1. */
+/** Gives the names of the wheels of a layout, such as "A1". */
 export const wheelsOf = (layout: string) =>
   axlesOf(0, layout).flatMap(({ axleOrder, numTyres }) => times(numTyres, wheel => `${letter(axleOrder)}${wheel + 1}`))
 
-/** A layout that has these wheels. */
+/** Gives a layout that has the wheels named in the text. */
 export function layoutWith(wheels: string) {
   const axles = [2]
   for (const [, axle, wheel] of wheels.matchAll(/\b([A-Z])([1-8])\b/g)) {
@@ -62,18 +62,18 @@ export function layoutWith(wheels: string) {
   return Array.from(axles, (tyres = 2, place) => `${tyres}${place ? 'D' : 'S'};`).join('')
 }
 
-/** Whose the vehicles of a fleet are. */
+/** Gives the company that owns the vehicles of a fleet. */
 export function ownerOf(fleetId: number) {
   const CompanyId = fleets.find(({ FleetId }) => FleetId === fleetId)?.CompanyId ?? ownCompany.CompanyId
   return { CompanyId, CompanyName: companies.find(({ companyId }) => companyId === CompanyId)!.companyName }
 }
 
-/** As the chunks list them; the server's other answers are made from these. */
+/** Makes the vehicles as the download of all vehicles lists them. `vehicleRecord` makes the server's other form. */
 export function sampleVehicles(count: number) {
   const chance = new Chance(37)
   return times(count, place => {
     const { FleetId } = fleets[place % fleets.length]!
-    // Most stand in one of the two yards of their fleet, some are guests of the next one.
+    // Most vehicles stand in one of the two yards of their fleet, and some in a yard of the next fleet.
     const yard = (place % fleets.length) * 2 + (place % 11 === 10 ? 2 : Math.floor(place / fleets.length) % 2)
     const IsTrailer = chance.in(0.25)
     return {

@@ -2,11 +2,12 @@ import { brands, patterns, products, sizes } from './catalogue.ts'
 import { workItemTypes } from './lists.ts'
 import { wheelsOf, type SampleVehicle } from './vehicles.ts'
 
-const made = products.filter(({ l, v, o }) => l && v && !o)
+/** Leaves out obsolete products, and those without a load index or speed rating. */
+const orderableProducts = products.filter(({ l, v, o }) => l && v && !o)
 
-export const productFor = (jobId: number) => made[(jobId * 997) % made.length]!
+export const productFor = (jobId: number) => orderableProducts[(jobId * 997) % orderableProducts.length]!
 
-/** A tyre that is made, as work items name it. */
+/** Gives the tyre ordered for a job in the fields of a work item. */
 function tyre(jobId: number) {
   const { Id, b, p, s, l, v, r } = productFor(jobId)
   return {
@@ -90,19 +91,20 @@ const type = {
   quickInspection: 27,
 }
 
-/** In the words of whoever took the order, whatever the language. */
+/** The office has typed these reasons freely, in any language. */
 const reasons = ['Worn', 'Puncture', 'Cut', 'Panne', 'Side wall damage']
 
 interface Order {
   item: number
   wheel: string
+  /** The types of the work items that belong to this one. */
   also?: number[]
-  /** What belongs to it is sent before it. */
+  /** The server lists the items that belong to this one before it, and not after it. */
   alsoFirst?: boolean
   [field: string]: unknown
 }
 
-/** What is ordered by job type, each with the removal, the services and the goods that belong to it. */
+/** The work ordered for each type of job. */
 const orders: Record<number, Order[]> = {
   1: [{ item: type.fit, wheel: 'A1', also: [type.removal, type.balance, type.valve], Comments: "Driver's side front" }],
   2: [
@@ -123,8 +125,8 @@ const orders: Record<number, Order[]> = {
   ],
 }
 
-/** What a wheel with work done has, and when it was done. */
-const done = (place: number) => ({
+/** Gives the values that the fitter has entered at a finished wheel. */
+const finishedFields = (place: number) => ({
   TreadDepth_Outer: 7 + (place % 3),
   TreadDepth_Middle: 8,
   TreadDepth_Inner: 6.5,
@@ -132,11 +134,11 @@ const done = (place: number) => ({
   CompletedDate: Date.UTC(2026, 11, 20, 9, place),
 })
 
-/** Of a job that was begun every other piece is done. */
+/** Makes the work items of a job. If the job is begun, every other order is finished. */
 export const orderedWork = (jobId: number, jobTypeId: number, isBegun: boolean): WorkItem[] =>
   (orders[jobTypeId] ?? []).flatMap(({ item, wheel, also = [], alsoFirst, ...over }, row) => {
     const place = row * 10 + 1
-    const ordered = { ...tyre(jobId + row), ...(isBegun && row % 2 === 0 && done(row)) }
+    const ordered = { ...tyre(jobId + row), ...(isBegun && row % 2 === 0 && finishedFields(row)) }
     const items = [
       workItem(jobId, place, item, wheel, { ...ordered, ...over }),
       ...also.map((child, again) =>
@@ -154,8 +156,8 @@ export const orderedWork = (jobId: number, jobTypeId: number, isBegun: boolean):
     return alsoFirst ? items.reverse() : items
   })
 
-/** What an inspection found, wheel by wheel. */
-export const inspectedWheels = (jobId: number, { OsvAxleConfig }: SampleVehicle, quick: boolean): WorkItem[] =>
+/** Makes the work items of a finished inspection, one for each wheel. */
+export const inspectedWheels = (jobId: number, { OsvAxleConfig }: SampleVehicle, isQuick: boolean): WorkItem[] =>
   wheelsOf(OsvAxleConfig ?? '').map((wheel, place) =>
-    workItem(jobId, place + 1, quick ? type.quickInspection : type.fullInspection, wheel, done(place)),
+    workItem(jobId, place + 1, isQuick ? type.quickInspection : type.fullInspection, wheel, finishedFields(place)),
   )
