@@ -25,12 +25,12 @@ import { GetVehicleByRegOrFleetCode } from '@/vehicles/search'
 const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' })
 const ms = (value: number) => `${value < 10 ? value.toFixed(1) : Math.round(value)} ms`
 
-/** What went to waiting for the server, which no writing can shorten. */
+/** The time spent on waiting for the server. It does not count, since no change to the app can shorten it. */
 let waited = 0
-const ask = fetch
+const originalFetch = fetch
 window.fetch = async (...call) => {
   const started = performance.now()
-  const answer = await ask(...call)
+  const answer = await originalFetch(...call)
   const body = await answer.arrayBuffer()
   waited += performance.now() - started
   return new Response(body, answer)
@@ -43,7 +43,7 @@ async function time(work: () => Promise<unknown>) {
   return performance.now() - started - waited
 }
 
-/** How long it takes, of several times. */
+/** Gives the median time of nine runs. */
 async function median(work: (visit: number) => Promise<unknown>) {
   const took: number[] = []
   for (let visit = 0; visit < 9; visit++) took.push(await time(() => work(visit)))
@@ -52,25 +52,25 @@ async function median(work: (visit: number) => Promise<unknown>) {
 
 interface Download {
   took: number
-  /** How long the page did not answer a touch at most. The browser tells only of 50 ms and more. */
+  /** The longest time in which the page did not react to a touch. The browser reports only 50 ms and more. */
   longestTask: string
 }
 
-async function watched(download: () => Promise<unknown>): Promise<Download> {
+async function measureDownload(download: () => Promise<unknown>): Promise<Download> {
   let longest = 0
   const observer = new PerformanceObserver(list => {
     for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
   })
   observer.observe({ type: 'longtask' })
   const took = await time(download)
-  // The last task is told of after its end.
-  await new Promise(told => setTimeout(told, 100))
+  // The browser reports a long task only after its end.
+  await new Promise(passed => setTimeout(passed, 100))
   observer.disconnect()
   return { took, longestTask: longest ? ms(longest) : 'below 50 ms' }
 }
 
-/** How long the same rows and indexes take bare SQLite in the same worker. */
-async function bare(tables: Partial<Record<TableName, number[]>>) {
+/** Gives the time that SQLite alone needs for the same rows and indexes, in the same worker. */
+async function measureBareSqlite(tables: Partial<Record<TableName, number[]>>) {
   let total = 0
   for (const [table, indexed] of Object.entries(tables) as [TableName, number[]][]) {
     const rows = (await database.selectFrom(table).selectAll().execute()).map(row => Object.values(row))
@@ -82,8 +82,8 @@ async function bare(tables: Partial<Record<TableName, number[]>>) {
   return total
 }
 
-const against = ({ took, longestTask }: Download, alone: number) =>
-  `${(took / alone).toFixed(2)} (${ms(took)} / ${ms(alone)}), longest task ${longestTask}`
+const compare = ({ took, longestTask }: Download, bareTime: number) =>
+  `${(took / bareTime).toFixed(2)} (${ms(took)} / ${ms(bareTime)}), longest task ${longestTask}`
 
 const downloadVehicles = () =>
   UpdateCache_VehicleData({ count: '', downloaded: '', processing: '' }, (axles, tx) =>
@@ -97,7 +97,7 @@ async function downloadCatalogue() {
   await UpdateCache_OtcTyreLinks(await GetOtcTyreLinks(0))
 }
 
-/** Jobs pile up until they are cleared away. */
+/** Fills the database with as many jobs as pile up on a device until they are deleted. */
 async function fillJobs(jobs: number, vehicleId: string) {
   const numbers = (count: number) =>
     sql`with recursive numbers (n) as (select 1 union all select n + 1 from numbers where n < ${count})`
@@ -111,8 +111,8 @@ async function fillJobs(jobs: number, vehicleId: string) {
   )
 }
 
-/** From the tap till everything is there and the fade begins. */
-const openingOf = (screen: ScreenName) =>
+/** Gives the time from the tap until the screen has all its content and begins to fade in. */
+const measureOpening = (screen: ScreenName) =>
   median(async visit => {
     openPage(screen)
     if (!visit)
@@ -130,8 +130,8 @@ async function bench(user: string, password: string) {
   device.set('connectionstring', `${location.origin}/api`)
   session.set('sessiontoken', await AuthenticateLogin(user, password, 'bench', ''))
 
-  const vehicles = await watched(downloadVehicles)
-  const catalogue = await watched(downloadCatalogue)
+  const vehicles = await measureDownload(downloadVehicles)
+  const catalogue = await measureDownload(downloadCatalogue)
   const { vrm } = await database
     .selectFrom('cache_vehicledata')
     .select('vrm')
@@ -155,21 +155,21 @@ async function bench(user: string, password: string) {
     .execute()
   const atLocation = await median(() => GetVehiclesByLocation('audit'))
   session.set('currentjobid', '250')
-  const jobScreen = await openingOf('job-main')
+  const jobScreen = await measureOpening('job-main')
   session.set('currentwheelpos', 'A1')
-  const wheelScreen = await openingOf('wheelposition')
+  const wheelScreen = await measureOpening('wheelposition')
   const brand = await time(() => searchBrands('or'))
   const size = await time(() => searchSizes('22', 1))
   return {
     'opening the database': ms(opening),
     'creating its tables': ms(creating),
-    'first download of 100,000 vehicles with their axles, against bare SQLite': against(
+    'first download of 100,000 vehicles with their axles, against bare SQLite': compare(
       vehicles,
-      await bare({ cache_vehicledata: [1], cache_vehicleaxledata: [] }),
+      await measureBareSqlite({ cache_vehicledata: [1], cache_vehicleaxledata: [] }),
     ),
-    'first download of the tyre catalogue, against bare SQLite': against(
+    'first download of the tyre catalogue, against bare SQLite': compare(
       catalogue,
-      await bare({
+      await measureBareSqlite({
         cache_tyresizedata: [1, 2],
         cache_tyrebranddata: [1],
         cache_tyrepatterndata: [3],

@@ -9,7 +9,7 @@ process.env.SAMPLE_VEHICLES = '100000'
 const outDir = 'dist-test/bench'
 await build({ mode: 'bench', logLevel: 'warn', build: { outDir, rolldownOptions: { input: 'bench/index.html' } } })
 const server = await preview({ logLevel: 'warn', build: { outDir }, preview: { port: 4274 } })
-// A private window keeps its files in memory, far slower than a device's disk.
+// Without a profile of its own the browser would keep its files in memory, which is far slower than a device's disk.
 const profile = mkdtempSync(join(tmpdir(), 'brenlow-bench-'))
 const browser = await playwright.launchPersistentContext(profile, { executablePath: chromium() ?? undefined })
 const page = await browser.newPage()

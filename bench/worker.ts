@@ -2,11 +2,11 @@ import { opened } from '@/database/worker'
 
 interface Bare {
   rows: unknown[][]
-  /** The columns that the app has indexes on, by their places. */
+  /** The places of the columns on which the app has indexes. */
   indexed: number[]
 }
 
-/** The rows by SQLite alone, into a table of the same keys. */
+/** Writes the rows with nothing but SQLite into a table with the same key and indexes, and tells how long it took. */
 async function writeBare({ rows, indexed }: Bare) {
   const { database } = await opened
   const columns = rows[0]!.map((_, place) => `c${place}`)
@@ -26,7 +26,7 @@ async function writeBare({ rows, indexed }: Bare) {
   self.postMessage({ took: performance.now() - started })
 }
 
-// Beside the app's own messages.
+// The app's own worker code runs here too, and gets its messages beside these.
 self.addEventListener('message', ({ data }: MessageEvent<{ bare?: Bare }>) => {
   if (data.bare) void writeBare(data.bare)
 })

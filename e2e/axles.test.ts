@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, picture, refuse, signIn, sql, useBrowser } from './browser'
+import { closeMessage, device, openApp, openJob, picture, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -36,7 +36,7 @@ test('a fitter changes the axles, and work that loses its wheel gets another', a
   await page.click('#button_axle_update')
   await sql(page, `create trigger refuse before update on jobs begin select raise(abort, 'no'); end`)
   await page.click('#button_save')
-  await refuse(page, 'Failed to update the axle configuration for this vehicle.')
+  await closeMessage(page, 'Failed to update the axle configuration for this vehicle.')
   await sql(page, 'drop trigger refuse')
   await page.click('#button_save')
 
@@ -55,7 +55,7 @@ test('a fitter changes the axles, and work that loses its wheel gets another', a
   await choose(0, 'C4')
   await choose(1, 'A2')
   await page.click('#button_save')
-  await refuse(page, 'Each wheel position may only have one item')
+  await closeMessage(page, 'Each wheel position may only have one item')
   await picture(page, 'reassignpositions-twice')
   await choose(1, 'DELETE')
   await page.click('#button_save')

@@ -8,7 +8,10 @@ import { chromium } from './chromium.js'
 
 useBrowser()
 
-/** Only an extension can press the browser's own Back. That passes over entries of the history, the driver's does not. */
+/**
+ * Only an extension can press the browser's own Back. Unlike the Back of the test driver, that skips entries of the
+ * history that were made without a touch.
+ */
 const extension = mkdtempSync(join(tmpdir(), 'brenlow-'))
 writeFileSync(
   join(extension, 'manifest.json'),
@@ -32,7 +35,7 @@ beforeAll(async () => {
 })
 afterAll(() => context.close())
 
-/** Waits without a look at the page: that counts as a touch. */
+/** Waits for a fixed time, since each look at the page would count as a touch. */
 async function pressBack() {
   await worker.evaluate('chrome.tabs.goBack()')
   await new Promise(passed => setTimeout(passed, 300))

@@ -8,17 +8,17 @@ export const phone = { width: 390, height: 844 }
 export const tablet = { width: 1024, height: 768 }
 const upright = { width: 768, height: 1024 }
 
-/** It only ends what hangs. */
+/** The limit is only there to end a wait for something that never comes, so it is long enough for a busy machine. */
 export const patience = 120_000
 
 let browser: Browser
 let contexts: BrowserContext[] = []
 let server: PreviewServer
 
-/** Each file of journeys has the app and its stand-in server to itself. */
+/** The app's address. Each file of journeys has the app and its stand-in server to itself. */
 export const address = () => server.resolvedUrls!.local[0]!
 
-/** For a file of journeys. The machine has no camera, but the browser can play one. */
+/** Give these to `useBrowser` for journeys that need a camera. The browser then plays one. */
 export const withCamera = ['--use-fake-ui-for-media-stream', '--use-fake-device-for-media-stream']
 
 export function useBrowser(...args: string[]) {
@@ -38,7 +38,7 @@ export function useBrowser(...args: string[]) {
   })
 }
 
-/** A new device, with nothing on it yet. */
+/** Makes a new device, with nothing stored on it. */
 export async function device(size = phone): Promise<BrowserContext> {
   const context = await browser.newContext({ viewport: size, screen: size, hasTouch: true })
   context.setDefaultTimeout(patience)
@@ -46,7 +46,7 @@ export async function device(size = phone): Promise<BrowserContext> {
   return context
 }
 
-/** Opens the app and waits for its first screen, or for what it says instead. */
+/** Opens the app and waits for its first screen, or for the message that it can't start. */
 export async function openApp(context: BrowserContext): Promise<Page> {
   const page = await context.newPage()
   await page.goto(address())
@@ -54,39 +54,40 @@ export async function openApp(context: BrowserContext): Promise<Page> {
   return page
 }
 
-/** The page ends, and comes back. */
+/** Reloads the page, as when the system has closed it and the fitter comes back. */
 export async function comeBack(page: Page) {
-  // What was typed last is stored by then: at most two writes are before these questions.
+  // What was typed last may still wait behind two writes at most. When these queries have run, it is stored.
   for (let write = 0; write < 2; write++) await sql(page, 'select 1')
   await page.reload()
   await page.waitForSelector('#all.shown')
 }
 
-/** The app is closed and started anew, without signing out. */
+/** Closes the app without signing out, and starts it anew. */
 export async function restart(page: Page) {
   await page.evaluate(() => sessionStorage.clear())
   await comeBack(page)
 }
 
-/** On a new device this downloads all its data. */
+/** Signs in as a fitter without live stock. On a new device this downloads all data. */
 export async function signIn(page: Page) {
   await page.fill('#input_username', 'sam.hartley')
   await page.fill('#input_password', 'tyres')
   await page.click('#button_signin')
-  await isHome(page)
+  await waitForHome(page)
 }
 
-/** With live stock. */
+/** Signs in as a fitter with live stock, who names his van. */
 export async function signInWithVan(page: Page, registration = 'VN12ABC', user = 'ida.brook') {
   await page.fill('#input_username', user)
   await page.fill('#input_password', 'tyres')
   await page.click('#button_signin')
   await page.fill('#input_vehicle', registration)
   await page.click('#button_accept_vehicle')
-  await isHome(page)
+  await waitForHome(page)
 }
 
-export const isHome = (page: Page) => page.waitForSelector('#all.shown #button_logout')
+/** Waits until the home screen is open. */
+export const waitForHome = (page: Page) => page.waitForSelector('#all.shown #button_logout')
 
 export async function signOut(page: Page) {
   await page.click('#button_logout')
@@ -100,19 +101,19 @@ export async function openJob(page: Page, jobId: string) {
   await page.waitForSelector('#all.shown')
 }
 
-/** From the job's vehicle. */
+/** Opens the form of a wheel from the job's vehicle. */
 export async function openWheel(page: Page, position: string) {
   await page.click(`.tyre:has(img[alt="${position}"])`)
   await page.waitForSelector('#all.shown #button_save')
 }
 
-/** One after the other. */
+/** Presses the elements with these ids, one after the other. */
 export async function press(page: Page, ...ids: string[]) {
   for (const id of ids) await page.click(`#${id}`)
 }
 
-/** Signed off, with all that has to be entered beside the work. */
-export async function finishJob(page: Page, jobId: string) {
+/** Stores the signature and all else that a job needs beside its work, so that it can be completed. */
+export async function makeJobComplete(page: Page, jobId: string) {
   await sql(
     page,
     `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '450001' where id = ?`,
@@ -121,7 +122,7 @@ export async function finishJob(page: Page, jobId: string) {
   await sql(page, `insert into photos (jobid, type, image, synced) values (?, 'VehicleReg', 'data:', 'true')`, [jobId])
 }
 
-/** What a select offers; the first where no text is given. */
+/** Chooses the entry of a select that has this text, or its first entry. */
 export async function choose(page: Page, name: string, text?: string) {
   await page.click(`#div_${name} .label`)
   await page
@@ -131,7 +132,7 @@ export async function choose(page: Page, name: string, text?: string) {
   await page.locator('.options').waitFor({ state: 'detached' })
 }
 
-/** In a select that searches. */
+/** Types into a select that searches, and chooses what it finds. */
 async function search(page: Page, name: string, typed: string) {
   await page.fill(`#input_${name}`, typed)
   await page.locator('.options .q-item', { hasText: typed }).first().click()
@@ -140,7 +141,7 @@ async function search(page: Page, name: string, typed: string) {
 
 type Tyre = Record<'brand' | 'size' | 'pattern' | 'loadindex' | 'speedrating', string>
 
-/** One of the catalogue, as the fields show it. */
+/** Gives a tyre of the catalogue, in the texts that the fields show. */
 export async function knownTyre(page: Page) {
   const [tyre] = await sql(
     page,
@@ -152,20 +153,20 @@ export async function knownTyre(page: Page) {
   return tyre as Tyre
 }
 
-/** In a form whose fields have names that begin with `form`. */
+/** Enters a tyre. `form` is what the names of its fields begin with. */
 export async function enterTyre(page: Page, tyre: Tyre, form = '') {
   for (const field of ['brand', 'size', 'pattern'] as const) await search(page, `${form}${field}`, tyre[field])
   for (const field of ['loadindex', 'speedrating'] as const) await choose(page, `${form}${field}`, tyre[field])
 }
 
-/** Of the removed tyre. The list stays open for more until something else is tapped. */
+/** Chooses the reasons for the removal of a tyre. Their list stays open until something else is tapped. */
 export async function chooseReasons(page: Page, ...reasons: string[]) {
   await page.click('#div_removedtyredetails_tyreremovalreason .label')
   for (const reason of reasons) await page.click(`.options .q-item:has-text("${reason}")`)
   await page.click('#div_heading_removedtyredetails')
 }
 
-/** Types the code, as where there is no camera. */
+/** Types the code into the scanner, as a fitter does without a camera. */
 export async function scan(page: Page, button: string, code: string) {
   await page.click(button)
   await page.fill('#input_code', code)
@@ -173,36 +174,36 @@ export async function scan(page: Page, button: string, code: string) {
   await page.locator('#input_code').waitFor({ state: 'detached' })
 }
 
-/** With the browser's own camera. */
+/** Takes a photo with the camera of `withCamera`. */
 export async function takePhoto(page: Page, button: string) {
   await page.click(button)
   await page.click('#button_take_photo')
   await page.locator('#button_take_photo').waitFor({ state: 'detached' })
 }
 
-/** The fitter is told, and closes it. */
-export async function refuse(page: Page, text: string | RegExp) {
+/** Waits for a message with this text, and closes it. */
+export async function closeMessage(page: Page, text: string | RegExp) {
   await page.getByText(text).waitFor()
   await page.click('#button_ok')
   await page.locator('#button_ok').waitFor({ state: 'detached' })
 }
 
-/** All questions are answered with Yes. */
+/** Answers all questions with "Yes". */
 export async function passRiskAssessment(page: Page) {
   await page.waitForSelector('#modal_riskassessment')
   for (const yes of await page.locator('[id^="btnStart_yes"]').all()) await yes.click()
   await page.click('#button_riskassessment_save')
 }
 
-/** Until the next sign-in. */
+/** Changes settings of the fitter's company until the next sign-in. */
 export const changeCompany = (page: Page, changes: Record<string, boolean>) =>
   page.evaluate(changes => {
     const settings = JSON.parse(sessionStorage.getItem('KorvelCompanySettings')!) as object
     sessionStorage.setItem('KorvelCompanySettings', JSON.stringify({ ...settings, ...changes }))
   }, changes)
 
-/** What the server answers the fitter who is signed in. */
-export const ask = <Answer>(page: Page, path: string, fields: Record<string, string> = {}): Promise<Answer> =>
+/** Calls the server as the fitter who is signed in, and gives the answer. */
+export const askServer = <Answer>(page: Page, path: string, fields: Record<string, string> = {}): Promise<Answer> =>
   page.evaluate(
     async ([path, fields]) => {
       const query = new URLSearchParams({ ...fields, token: sessionStorage.getItem('sessiontoken')! })
@@ -218,11 +219,11 @@ interface Item {
   IsCasing: boolean
 }
 
-/** What a container of the warehouse holds. */
+/** Gives the items in a container of the warehouse. */
 export const itemsIn = (page: Page, containerName: string) =>
-  ask<Item[]>(page, '/LiveStockAPI/GetAllItemsByContainer', { containerName, depotId: '12' })
+  askServer<Item[]>(page, '/LiveStockAPI/GetAllItemsByContainer', { containerName, depotId: '12' })
 
-/** One of the stand-in's doors. */
+/** Calls one of the doors that only the stand-in has. */
 export async function control(door: 'requests' | 'answers' | 'reset', body?: unknown): Promise<unknown> {
   const answer = await fetch(`${address()}control/${door}`, {
     method: door === 'requests' ? 'GET' : 'POST',
@@ -232,7 +233,7 @@ export async function control(door: 'requests' | 'answers' | 'reset', body?: unk
   return answer.json()
 }
 
-/** The server's next answer for this path waits until the test lets it come: what shows meanwhile stays. */
+/** Keeps the server's next answer for this path back until the test calls the function that this gives. */
 export async function hold(path: string) {
   await control('answers', { path, held: true, times: 1 })
   return (answer?: { status: number }) => control('answers', { path, times: answer ? 1 : 0, ...answer })
@@ -242,8 +243,8 @@ export async function hold(path: string) {
 export const sql = (page: Page, statement: string, values: unknown[] = []) =>
   page.evaluate(([statement, values]) => window.brenlow.sql(statement, values), [statement, values] as const)
 
-/** Sends what waits without waiting for the next run: the server has all of it. */
-export const isUploaded = (page: Page) =>
+/** Uploads at once, until nothing waits any more. */
+export const uploadAll = (page: Page) =>
   expect
     .poll(
       async () => {
@@ -255,8 +256,8 @@ export const isUploaded = (page: Page) =>
     .toEqual([])
 
 /**
- * A picture of what is open now, the whole page or form, as a phone and as a tablet show it: `pictures/NAME-phone.png` and so on.
- * Running transitions are taken at their end.
+ * Takes a picture of the whole page or form, at the size of a phone and of a tablet: `pictures/NAME-phone.png` and so
+ * on. Transitions that still run are finished first.
  */
 export async function picture(page: Page, name: string, also: { upright?: true } = {}) {
   const before = page.viewportSize()!
@@ -270,14 +271,14 @@ export async function picture(page: Page, name: string, also: { upright?: true }
         ...[document.documentElement, ...document.querySelectorAll('.panel')].map(({ scrollHeight }) => scrollHeight),
       )
     })
-    // What sticks to the edges of a long page stands at its ends.
+    // Bars that stick to the edges of the window would cover the middle of a long page, so the window gets its length.
     if (length > size.height) await page.setViewportSize({ ...size, height: length })
     await page.screenshot({ path: `e2e/pictures/${name}-${device}.png` })
   }
   await page.setViewportSize(before)
 }
 
-/** A line from the left to the right, at three quarters of the height. */
+/** Signs with a line from left to right, at three quarters of the pad's height. */
 export async function sign(page: Page, pad: string) {
   const canvas = page.locator(`#canvas_${pad}`)
   await canvas.scrollIntoViewIfNeeded()

@@ -10,7 +10,7 @@ const code = 'VEH:VN12ABC'
 const folder = mkdtempSync(join(tmpdir(), 'brenlow-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-/** A film of one picture: the code in black on white. */
+/** Makes a film for the browser's camera that shows only the code, in black on white. */
 function filmOfCode(): string {
   const [width, height, dot] = [640, 480, 12]
   const { data, size } = encode(code, { border: 4 })

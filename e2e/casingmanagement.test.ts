@@ -1,23 +1,23 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
+  closeMessage,
   device,
-  isHome,
-  isUploaded,
   itemsIn,
   openApp,
   picture,
-  refuse,
   scan,
   signInWithVan,
   sql,
   tablet,
+  uploadAll,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
 
-/** What its camera sees is the other device's screen. */
+/** Scans a code that another device shows. The page gets a camera that sees the picture of that code. */
 async function readFrom(code: Locator, page: Page, button: string) {
   await code.scrollIntoViewIfNeeded()
   const seen = `data:image/png;base64,${(await code.screenshot()).toString('base64')}`
@@ -50,10 +50,10 @@ async function open(page: Page, screen: 'casingmanagement' | 'stockmanagement') 
 
 async function goHome(page: Page) {
   await page.click('#button_back')
-  await isHome(page)
+  await waitForHome(page)
 }
 
-/** What is read or shown is not given up by Back. */
+/** Confirms the transfer. Back before that must not end it, as codes were already read or shown. */
 async function confirm(page: Page) {
   await page.goBack()
   await page.click('#btn_transfer_confirm')
@@ -128,13 +128,13 @@ test('without a signal casings and stock go from one van to another by codes; th
   await picture(sender, 'stockmanagement-send')
   await sender.click('#btn_transfer_share')
   await picture(sender, 'stockmanagement-codes')
-  // In any order, and one of them twice.
+  // The codes may be read in any order, and one may be read twice.
   const receive = (place: number) => readFrom(sender.locator('.qr').nth(place), receiver, '#btn_transfer_scan')
   const lines = receiver.locator('#table_transfer tbody tr')
   await receive(1)
   await expect.poll(() => lines.count()).toBe(2)
   await receive(1)
-  await refuse(receiver, 'Stock Already Received')
+  await closeMessage(receiver, 'Stock Already Received')
   await receive(0)
   await expect.poll(() => lines.count()).toBe(5)
   await picture(receiver, 'stockmanagement-received')
@@ -150,7 +150,7 @@ test('without a signal casings and stock go from one van to another by codes; th
   ] as const) {
     await context.setOffline(false)
     await goHome(page)
-    await isUploaded(page)
+    await uploadAll(page)
   }
   const [left, there] = [await inWarehouse(sender, 'VAN301'), await inWarehouse(sender, 'VAN302')]
   expect(left).toContain(third)
@@ -167,7 +167,7 @@ test('casings are unloaded to a container of a depot', async () => {
   await page.fill('#input_unloadcasing_depotid', '12')
   await page.fill('#input_unloadcasing_container', ' bin:none')
   await page.click('#btn_unloadcasing_getcontainer')
-  await refuse(page, 'Container BIN:NONE Does Not Exist')
+  await closeMessage(page, 'Container BIN:NONE Does Not Exist')
   await page.fill('#input_unloadcasing_container', 'BIN:r1')
   await page.click('#btn_unloadcasing_getcontainer')
   await page

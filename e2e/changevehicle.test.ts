@@ -1,18 +1,18 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
+  closeMessage,
   control,
   device,
-  finishJob,
-  isHome,
-  isUploaded,
+  makeJobComplete,
   openApp,
   picture,
   press,
-  refuse,
   signIn,
   sql,
+  uploadAll,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
@@ -38,7 +38,7 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
   await openChange(page)
   await picture(page, 'changevehicle')
   const registration = await page.locator('#label_currentvehicle_regnumber').innerText()
-  // A namesake of another company in the same fleet, and one that is the job's alone.
+  // Two more vehicles have the same registration. One belongs to another company.
   await sql(
     page,
     `insert into cache_vehicledata (id, vrm, fleetid, companyid, osvaxleconfig)
@@ -82,7 +82,7 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
   const job = () => sql(page, `select vehiclevrm, originalVehicleVrm, hasVehicleChanged from jobs where id = '50054'`)
   expect(await job()).toEqual([{ vehiclevrm: 'NEW 1', originalVehicleVrm: registration, hasVehicleChanged: 'false' }])
 
-  // Who leaves while the server is silent keeps the change.
+  // The change stays if the fitter leaves the screen while the server is silent.
   await openChange(page)
   await enterVehicle(page, 'f-7')
   await page.waitForSelector('#button_accept_vehiclechange:enabled')
@@ -93,13 +93,13 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
   await press(page, 'button_cancel_vehiclechange')
   await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
 
-  // Nor does a new vehicle keep anybody.
+  // He can also leave right after he has entered a new vehicle. The job then keeps the one that it has.
   await openChange(page)
   await enterVehicle(page, 'f-8')
   await press(page, 'button_cancel_vehiclechange')
   await page.locator('#label_regnumber', { hasText: 'F-7' }).waitFor()
 
-  // The server refuses a new vehicle, and finds one for the job once that is completed.
+  // The server refuses to make a new vehicle. When the job is completed, it finds one for it.
   await control('answers', { path: '/TabletAPI/SignalHeartbeat' })
   await control('answers', { path: '/TabletAPI/CreateVehicle', status: 503 })
   await openChange(page)
@@ -115,13 +115,13 @@ test('a vehicle is found, or newly entered, and the job goes over to it, whether
     `update workitems set completeddate = 1000, wheelposition = 'A1', isparent = 'true', serialnumber = 'S1', isnew = 'true', treaddepthmiddle = 9
     where jobid = '50054'`,
   )
-  await finishJob(page, '50054')
+  await makeJobComplete(page, '50054')
   await page.evaluate(() => window.brenlow.openPage('job-main'))
   await press(page, 'button_send', 'button_areyousure_complete_yes')
-  await isHome(page)
+  await waitForHome(page)
   await control('answers', { path: '/TabletAPI/CreateVehicle', status: 400 })
-  await isUploaded(page)
-  await refuse(page, 'Unable to create new vehicle')
+  await uploadAll(page)
+  await closeMessage(page, 'Unable to create new vehicle')
   expect(await sql(page, `select status, vehiclevrm from jobs where id = '50054'`)).toEqual([
     { status: 12, vehiclevrm: 'F-9' },
   ])

@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
-/** The browser that the journeys use: the one named in CHROMIUM, or the first on the PATH. */
+/** Gives the path of the browser for the journeys: the one named in CHROMIUM, or the first on the PATH. */
 export function chromium() {
   if (process.env.CHROMIUM) return process.env.CHROMIUM
   for (const name of names) {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { comeBack, device, isHome, openApp, openJob, signIn, sql, useBrowser } from './browser'
+import { comeBack, device, openApp, openJob, signIn, sql, useBrowser, waitForHome } from './browser'
 
 useBrowser()
 
@@ -47,7 +47,7 @@ test('a page that ends opens again where the fitter was, as entered so far, with
 
   await page.click('#button_pause')
   await page.click('#button_areyousure_pause_yes')
-  await isHome(page)
+  await waitForHome(page)
   for (const list of ['jobsonhold', 'jobstodo', 'completedjobs']) {
     await open(page, `#button_${list}`, `#table_${list}`)
     await comeBack(page)
@@ -55,5 +55,5 @@ test('a page that ends opens again where the fitter was, as entered so far, with
     await open(page, '#button_back', '#button_logout')
   }
   await comeBack(page)
-  await isHome(page)
+  await waitForHome(page)
 })

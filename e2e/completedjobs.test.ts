@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, picture, press, signIn, sql, useBrowser } from './browser'
+import { device, openApp, picture, press, signIn, sql, useBrowser, waitForHome } from './browser'
 
 useBrowser()
 
-/** In every state: sent and waiting, with and without a fleet, of all types. */
+/** Stores completed jobs of all types, sent and waiting, with and without a fleet. */
 async function completeJobs(page: Page) {
   const at = (day: number, minute: number) => new Date(2026, 6, day, 8, minute).getTime()
   const temporary = 'a489c851-3c13-41f2-8978-721c5d04523d_12_2026-07-22T08:31:00.000Z_4'
@@ -79,14 +79,14 @@ async function openCompletedJobs(page: Page) {
 test('completed jobs are found, and show what was done', async () => {
   const page = await openApp(await device())
   await signIn(page)
-  // What waits is to go on waiting.
+  // Without uploads the jobs that wait stay as they are.
   await sql(page, `update settings set value = 'false' where id = 'backgroundupload'`)
   await openCompletedJobs(page)
   await page.getByText('There are no jobs available...').waitFor()
   await picture(page, 'completedjobs-empty')
 
   await page.goBack()
-  await isHome(page)
+  await waitForHome(page)
   await completeJobs(page)
   await openCompletedJobs(page)
   const jobs = page.locator('#table_completedjobs > li')
@@ -116,5 +116,5 @@ test('completed jobs are found, and show what was done', async () => {
   await page.goBack()
   await page.waitForSelector('#modal_supplyonlydetails', { state: 'detached' })
   await page.goBack()
-  await isHome(page)
+  await waitForHome(page)
 })

@@ -4,7 +4,7 @@ import { device, openApp, phone, picture, press, signIn, signOut, sql, tablet, u
 
 useBrowser()
 
-/** By the hidden way, as on the sign-in screen. */
+/** Opens the settings, and shows those for developers with seven taps on a word. */
 async function openSettings(page: Page) {
   await press(page, 'button_settings')
   await page.waitForSelector('#all.shown #label_lang_italian')
@@ -37,7 +37,7 @@ test('a developer sorts the log on a tablet, and reads and clears it on a phone'
   await press(page, 'button_refreshtable')
   await page.waitForSelector('#table_logs')
   await picture(page, 'viewlogs', { upright: true })
-  // By time, not by the name of the day.
+  // The entries are sorted by their time, though its text begins with the name of the day.
   for (const way of ['ascending', 'descending']) {
     await press(page, 'table_heading_datetime button')
     await page.waitForSelector(`#table_heading_datetime[aria-sort=${way}]`)

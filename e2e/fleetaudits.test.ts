@@ -1,18 +1,18 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  ask,
+  askServer,
   choose,
+  closeMessage,
   control,
   device,
-  isUploaded,
   openApp,
   passRiskAssessment,
   picture,
-  refuse,
   sign,
   signIn,
   sql,
+  uploadAll,
   useBrowser,
 } from './browser'
 
@@ -86,11 +86,11 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await shown(page, '#button_fleetauditmain')
   expect(await sql(page, 'select status from jobs where jobtypeid in (4, 5) and status = 11')).toHaveLength(2)
 
-  // The server refuses the inspection, and sends it again three times.
+  // The server refuses the inspection at each of the device's four attempts.
   await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400, times: 4 })
   await context.setOffline(false)
   await page.evaluate(() => void window.brenlow.upload())
-  await refuse(page, /Failed to send Job/)
+  await closeMessage(page, /Failed to send Job/)
   await page.click('#button_refresh')
   await page.locator('#table_audit_jobsonhold > li', { hasText: fleet }).last().locator('.button_start').click()
   await shown(page, '.button_completed_details')
@@ -104,7 +104,7 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
   await shown(page, '#button_fleetauditmain')
-  await isUploaded(page)
+  await uploadAll(page)
   expect(await sql(page, 'select status from jobs where jobtypeid in (4, 5) and status = 12')).toHaveLength(2)
   const pushed = (await control('requests')) as { path: string }[]
   expect(pushed.filter(({ path }) => path === '/KorvelAPI/SetParentJobId').length).toBeGreaterThan(0)
@@ -120,17 +120,17 @@ test('an audit of the server is accepted, left and resumed; one made on a device
     await page.click('#button_areyousure_cancel_yes')
     await madeHere.waitFor({ state: 'detached' })
   }
-  // The server cancels its inspection only the second time.
+  // The server refuses the first attempt to cancel the inspection of this audit.
   await control('answers', { path: '/KorvelAPI/CancelJob', status: 400, times: 1 })
   await deleteAudit()
   await page.evaluate(() => void window.brenlow.upload())
-  await refuse(page, 'Please try again later')
+  await closeMessage(page, 'Please try again later')
   await page.click('#button_refresh')
   await deleteAudit()
   await page.locator('#table_audit_jobsonhold > li').first().waitFor()
   expect(await madeHere.count()).toBe(0)
   const onServer = () =>
-    ask<{ jobId: number; jobStatus_Display: string }[]>(page, '/TabletAPI/GetAllFleetAuditJobs_ForFitter')
+    askServer<{ jobId: number; jobStatus_Display: string }[]>(page, '/TabletAPI/GetAllFleetAuditJobs_ForFitter')
   await expect
     .poll(async () => (await onServer()).find(({ jobId }) => jobId === 50_052)?.jobStatus_Display)
     .toBe('Cancelled')

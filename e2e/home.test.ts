@@ -3,7 +3,6 @@ import {
   control,
   device,
   hold,
-  isHome,
   openApp,
   phone,
   picture,
@@ -12,6 +11,7 @@ import {
   sql,
   tablet,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
@@ -30,7 +30,7 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.click('#button_completedjobs')
   await page.getByText('There are no jobs available...').waitFor()
   await page.click('#button_back')
-  await isHome(page)
+  await waitForHome(page)
 
   await sql(
     page,
@@ -47,7 +47,7 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await context.setOffline(false)
 
   await sql(page, 'delete from jobs')
-  // A run can have queued the completed one.
+  // An upload may have queued the completed job in the meantime.
   await sql(page, 'delete from uploadqueue')
   await control('answers', { path: '/TabletAPI/PushStatusUpdate_JSON', status: 500, times: 1 })
   await sql(page, `insert into queue_statusupdates (id, jobid, statusid) values (1, '50001', 8)`)

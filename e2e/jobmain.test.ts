@@ -3,12 +3,12 @@ import { expect, test } from 'vitest'
 import {
   changeCompany,
   choose,
+  closeMessage,
   comeBack,
   device,
   openApp,
   openJob,
   picture,
-  refuse,
   signIn,
   sql,
   takePhoto,
@@ -44,7 +44,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_details_save')
   await page.click('#button_fitternotes')
   await page.fill('#input_fitternotes', 'Gate 4')
-  // The screen ends without being left; the notes are there when they are opened again.
+  // The screen opens anew without being left, so the notes that were not saved are still there.
   await page.evaluate(() => window.brenlow.openPage('job-main'))
   await page.locator('#dimmer_modal_fitternotes').waitFor({ state: 'detached' })
   await page.click('#all.shown #button_fitternotes')
@@ -70,7 +70,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.getByText('A reason must be given').waitFor()
   await choose(page, 'rejection_reason')
   await picture(page, 'jobmain-reject')
-  // Back closes it, and the page stands where it stood.
+  // Back closes the dialog, and the page keeps its place.
   await page.goBack()
   await page.locator('#modal_rejectjob').waitFor({ state: 'detached' })
   expect(await page.evaluate(() => scrollY)).toBeGreaterThan(0)
@@ -78,7 +78,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_send')
   await picture(page, 'jobmain-complete')
   await page.click('#button_areyousure_complete_yes')
-  await refuse(page, 'Signatures must be completed!')
+  await closeMessage(page, 'Signatures must be completed!')
   await sql(
     page,
     `update jobs set signaturestimestamp = 1000, fittersignatureimage = 'data:', mileage = '' where id = '50054'`,
@@ -106,7 +106,7 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
   await page.click('#button_send')
   await page.click('#button_areyousure_complete_yes')
   await page.waitForSelector('#text_username')
-  // It can have been sent by now.
+  // The job may already be sent.
   expect(await job(page, '50054', 'status in (11, 12) as isCompleted, mileage')).toEqual({
     isCompleted: 1,
     mileage: '450001',

@@ -1,11 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  ask,
+  askServer,
   control,
   device,
   hold,
-  isHome,
   openApp,
   openJob,
   openWheel,
@@ -15,6 +14,7 @@ import {
   signIn,
   sql,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
@@ -52,15 +52,15 @@ test('a job on hold is resumed, and so is one in whose middle the page ended, wi
   await page.getByText('You are not authorised to access this job.').waitFor()
   await picture(page, 'jobsonhold-refused')
   await page.click('#button_ok')
-  // The office does not know its vehicle yet.
-  await ask(page, '/TabletAPI/ChangeJobVehicle', { jobId: onServer, vehicleId: '0' })
+  // At the server the job has no vehicle yet.
+  await askServer(page, '/TabletAPI/ChangeJobVehicle', { jobId: onServer, vehicleId: '0' })
   await resume(page, onServer)
   await isWorkedOn(page, onServer)
 
   await openJob(page, '50007')
   await sql(page, `update jobs set begun = 'true' where id = '50007'`)
   await restart(page)
-  // No new vehicles are wanted.
+  // The sign-in offers to refresh the vehicles, and the fitter declines.
   await Promise.all([signIn(page), page.click('#button_no')])
   await context.setOffline(true)
   await openJobsOnHold(page)
@@ -77,11 +77,11 @@ test('what somebody else has done since a job was paused is there when it is res
   await resume(page, '50013')
   await isWorkedOn(page, '50013')
   await press(page, 'button_policydetails_close', 'button_pause', 'button_areyousure_pause_yes')
-  await isHome(page)
+  await waitForHome(page)
   await page.evaluate(() => window.brenlow.upload())
 
   const path = '/TabletAPI/GetJobDetails_ForJobId'
-  const job = await ask<{ workItemList: object[] }>(page, path, { jobId: '50013' })
+  const job = await askServer<{ workItemList: object[] }>(page, path, { jobId: '50013' })
   const inspection = {
     ...job.workItemList[0],
     WorkItemId: 999,

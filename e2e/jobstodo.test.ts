@@ -1,12 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
-  ask,
+  askServer,
   choose,
   control,
   device,
-  isHome,
-  isUploaded,
   openApp,
   passRiskAssessment,
   picture,
@@ -15,7 +13,9 @@ import {
   signInWithVan,
   sql,
   takePhoto,
+  uploadAll,
   useBrowser,
+  waitForHome,
   withCamera,
 } from './browser'
 
@@ -36,7 +36,7 @@ async function openList(page: Page) {
   await showAll(page)
 }
 
-/** Of tomorrow: the day is filled in. */
+/** Enters half past two tomorrow. */
 async function fillTime(page: Page, field: string) {
   const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)
   await page.fill(`#${field}_date`, tomorrow)
@@ -84,9 +84,9 @@ test('a job is accepted, reported on and started', async () => {
   await press(page, 'button_cancel_vehiclechange')
   await page.waitForSelector('#table_jobstodo')
   await showAll(page)
-  // The office has changed the order since.
+  // The office changes the order after the job was accepted.
   const path = '/TabletAPI/GetJobDetails_ForJobId'
-  const order = await ask<object>(page, path, { jobId: '50001' })
+  const order = await askServer<object>(page, path, { jobId: '50001' })
   await control('answers', { path, body: { ...order, orderNumber: 'PO-NEW' } })
   await press(page, 'button_startjob_50001')
   await passRiskAssessment(page)
@@ -99,8 +99,8 @@ test('a job is accepted, reported on and started', async () => {
 test('with live stock jobs are accepted in bulk and rejected, one with a reason and some without', async () => {
   const page = await openApp(await device())
   await signInWithVan(page)
-  // The office does not know its vehicle yet.
-  await ask(page, '/TabletAPI/ChangeJobVehicle', { jobId: '50006', vehicleId: '0' })
+  // At the server the job has no vehicle yet.
+  await askServer(page, '/TabletAPI/ChangeJobVehicle', { jobId: '50006', vehicleId: '0' })
   await openList(page)
   await press(page, 'button_requests_50007')
   await page.waitForSelector('#table_stockrequests')
@@ -133,11 +133,11 @@ test('with live stock jobs are accepted in bulk and rejected, one with a reason 
     expect.objectContaining({ path: '/TabletAPI/PushStatusUpdate_JSON' }),
   )
 
-  // What the warehouse refuses can be accepted again, as long as the server lists it.
+  // If the warehouse refuses an accepted job, the fitter can accept it again as long as the server lists it.
   await control('answers', { path: '/LiveStockAPI/AcceptInvoice', status: 410, times: 2 })
-  await isUploaded(page)
+  await uploadAll(page)
   await press(page, 'button_back')
-  await isHome(page)
+  await waitForHome(page)
   await press(page, 'button_jobstodo')
   await page.waitForSelector('#button_fitter_status_50006[disabled]')
   await showAll(page)

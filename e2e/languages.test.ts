@@ -4,7 +4,7 @@ import { device, openApp, openJob, phone, press, signIn, sql, useBrowser } from 
 
 useBrowser()
 
-/** Cut by the end of a line, without a hyphen. */
+/** Gives the words that are broken at the end of a line without a hyphen. */
 const cutWords = (page: Page) =>
   page.evaluate(() => {
     const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
@@ -20,8 +20,8 @@ const cutWords = (page: Page) =>
     return cut
   })
 
-/** Of the page, or of a form over it, with what has to be drawn aside. */
-const widest = (page: Page) =>
+/** Gives the width of the page or of a dialog over it, including what can only be seen by scrolling sideways. */
+const contentWidth = (page: Page) =>
   page.evaluate(() =>
     Math.max(
       ...[document.documentElement, ...document.querySelectorAll('.panel, .options')].map(
@@ -38,7 +38,7 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
   await page.evaluate(() => sessionStorage.removeItem('vehicledata'))
   for (const language of ['english', 'french', 'german', 'italian', 'spanish', 'swedish']) {
     await sql(page, `update settings set value = ? where id = 'language'`, [language])
-    // The job's screen reads the vehicle, which the tyre report needs.
+    // The job's screen comes first, since it reads the vehicle that the tyre report needs.
     for (const [screen, shown, dialog] of [
       ['job-main', '.vehicle', '#button_ratesandcharges'],
       ['home', '.tiles'],
@@ -56,7 +56,7 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
       for (const width of [phone.width, 320]) {
         await page.setViewportSize({ width, height: 640 })
         expect(await cutWords(page), `${screen} in ${language}`).toEqual([])
-        expect(await widest(page), `${screen} in ${language}`).toBe(width)
+        expect(await contentWidth(page), `${screen} in ${language}`).toBe(width)
       }
     }
   }
@@ -69,10 +69,10 @@ test('a long word in the name of a fleet breaks', async () => {
   await sql(page, 'update cache_fleetdata set name = ?, fullname = ?', [name, name])
   await press(page, 'button_fleetaudithome')
   await page.locator('h2', { hasText: name }).first().waitFor()
-  expect(await widest(page)).toBe(320)
+  expect(await contentWidth(page)).toBe(320)
 
   await page.evaluate(() => window.brenlow.openPage('newsupplyonly'))
   await page.locator('#all.shown #input_fleet').pressSequentially('ha')
   await page.locator('.options .q-item', { hasText: name }).first().waitFor()
-  expect(await widest(page)).toBe(320)
+  expect(await contentWidth(page)).toBe(320)
 })

@@ -1,6 +1,17 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, isHome, openApp, passRiskAssessment, picture, press, refuse, signIn, sql, useBrowser } from './browser'
+import {
+  closeMessage,
+  device,
+  openApp,
+  passRiskAssessment,
+  picture,
+  press,
+  signIn,
+  sql,
+  useBrowser,
+  waitForHome,
+} from './browser'
 
 useBrowser()
 
@@ -48,9 +59,9 @@ test('a breakdown is made for a vehicle that the device holds, or for a new one'
   await picture(page, 'newjob-onstop')
   await press(page, 'button_areyousure_fleet_onstop_yes')
   await page.waitForSelector('#modal_riskassessment')
-  // Who goes back gives up the job.
+  // A job that the fitter leaves with Back before its start is deleted.
   await page.goBack()
-  await isHome(page)
+  await waitForHome(page)
   expect(await sql(page, 'select id from jobs where batchnumber = id')).toEqual([])
 
   await openNew(page, 'breakdown')
@@ -73,7 +84,7 @@ test('a supply-only job is made for a fleet', async () => {
   await signIn(page)
   await openNew(page, 'supplyonly')
   await press(page, 'button_startjob')
-  await refuse(page, 'Not all mandatory fields')
+  await closeMessage(page, 'Not all mandatory fields')
   await picture(page, 'newsupplyonly-missing')
   await page.fill('#input_location', 'Road Two, Winsford Industrial Estate')
   await page.locator('#input_fleet').pressSequentially('ha')

@@ -4,7 +4,7 @@ import { device, openApp, openJob, picture, signIn, sql, takePhoto, useBrowser, 
 
 useBrowser(...withCamera)
 
-/** The sample company has the tyre report in its place. */
+/** Opens the quick inspection by its name, since the sample company uses the tyre report in its place. */
 async function openInspection(page: Page) {
   await page.evaluate(() => window.brenlow.openPage('quickinspect'))
   await page.waitForSelector('#all.shown #table_quickinspection')
@@ -52,7 +52,7 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   await page.click('#button_save')
   await page.waitForSelector('#all.shown .vehicle')
 
-  // On its own: no wheel has to be measured, and only the arrow leads back.
+  // In the inspection of a single vehicle no wheel has to be measured, and only the arrow leads back.
   await page.evaluate(() => {
     sessionStorage.setItem('job_current_type', '2')
     sessionStorage.setItem('individualAudit', 'true')
@@ -79,7 +79,7 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   await page.click(`[data-wheel="${second}"] .code`)
   await picture(page, 'quickinspect-audit')
 
-  // What was entered stays on the way through the axles.
+  // What was entered is still there after a visit to the axles.
   await page.fill(`#input_pressure_${second}`, '98.55')
   await page.click('#button_add_edit_schema')
   await page.waitForSelector('#all.shown #button_cancel')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, hold, isHome, openApp, picture, signInWithVan, sql, tablet, useBrowser } from './browser'
+import { device, hold, openApp, picture, signInWithVan, sql, tablet, useBrowser, waitForHome } from './browser'
 
 useBrowser()
 
@@ -63,5 +63,5 @@ test('the fitter brings his data up to date on a phone, and changes his settings
   })
   expect(await page.inputValue('#input_transactioncount')).toBe('1287')
   await page.click('#button_back')
-  await isHome(page)
+  await waitForHome(page)
 })

@@ -4,7 +4,6 @@ import {
   control,
   device,
   hold,
-  isHome as homeIsOpen,
   openApp,
   picture,
   restart,
@@ -12,12 +11,13 @@ import {
   sql,
   tablet,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
 
-/** In gloves a tap is often two. */
-async function press(page: Page, user = 'sam.hartley', password = 'tyres') {
+/** Signs in with a double tap on the button, as it happens with gloves. */
+async function signIn(page: Page, user = 'sam.hartley', password = 'tyres') {
   await page.fill('#input_username', user)
   await page.fill('#input_password', password)
   const { x, y } = (await page.locator('#button_signin').boundingBox())!
@@ -27,27 +27,30 @@ async function press(page: Page, user = 'sam.hartley', password = 'tyres') {
   await answer()
 }
 
-async function isHome(page: Page, fitter: string) {
-  await homeIsOpen(page)
+async function waitForHomeOf(page: Page, fitter: string) {
+  await waitForHome(page)
   expect(await page.textContent('#text_username')).toContain(fitter)
 }
 
-/** Some texts show for an instant: the page itself looks out for them, and can end with one. */
-const reaches = (page: Page, text: RegExp, ends = false) =>
+/**
+ * Waits until the sign-in shows the text, and can end the page at that moment. The page itself watches for it, since
+ * some texts show only for an instant.
+ */
+const reaches = (page: Page, text: RegExp, endsPage = false) =>
   page.evaluate(
-    ([source, ends]) =>
+    ([source, endsPage]) =>
       new Promise<void>(reached => {
         const watch = new MutationObserver(() => {
-          const said = document.querySelector('#text_loginstatusupdate')?.textContent ?? ''
-          if (!new RegExp(source).test(said)) return
+          const status = document.querySelector('#text_loginstatusupdate')?.textContent ?? ''
+          if (!new RegExp(source).test(status)) return
           watch.disconnect()
-          if (!ends) return reached()
+          if (!endsPage) return reached()
           sessionStorage.clear()
           location.reload()
         })
         watch.observe(document.body, { childList: true, subtree: true, characterData: true })
       }),
-    [text.source, ends] as const,
+    [text.source, endsPage] as const,
   )
 
 const asked = async () => ((await control('requests')) as { path: string }[]).map(({ path }) => path.split('/').at(-1))
@@ -55,18 +58,18 @@ const count = async (page: Page, table: string) => (await sql(page, `select coun
 
 test('a new device is filled; the next morning asks only about the vehicles', async () => {
   const page = await openApp(await device())
-  await Promise.all([reaches(page, /Vehicle Data\.\.\.\d+\/5000/), press(page)])
+  await Promise.all([reaches(page, /Vehicle Data\.\.\.\d+\/5000/), signIn(page)])
   await picture(page, 'signin-running')
-  await isHome(page, 'Sam Hartley')
+  await waitForHomeOf(page, 'Sam Hartley')
   expect((await asked()).filter(path => path === 'KorvelTabletLogin_WithLocking')).toHaveLength(1)
   expect([await count(page, 'cache_vehicledata'), await count(page, 'jobs')]).toEqual([5000, 4])
   await signOut(page)
-  await press(page)
+  await signIn(page)
   await page.getByText('Do you wish to refresh vehicle data?').waitFor()
   await picture(page, 'signin-vehicles')
   await page.keyboard.press('Escape')
   await page.click('#button_no')
-  await isHome(page, 'Sam Hartley')
+  await waitForHomeOf(page, 'Sam Hartley')
   expect((await asked()).filter(path => path === 'CacheVehicleData_Chunk')).toHaveLength(2)
 })
 
@@ -74,12 +77,12 @@ test('a page that is closed in the middle of the first download goes on at the n
   const page = await openApp(await device())
   for (const text of [/Vehicle Data\.\.\.\d+\/5000/, /OTC Links\.\.\.\d+\/12320/]) {
     const ended = expect(reaches(page, text, true)).rejects.toThrow('navigation')
-    await press(page)
+    await signIn(page)
     await ended
     await page.waitForSelector('#all.shown')
   }
-  await press(page)
-  await isHome(page, 'Sam Hartley')
+  await signIn(page)
+  await waitForHomeOf(page, 'Sam Hartley')
   expect([await count(page, 'cache_vehicledata'), await count(page, 'cache_otclinks')]).toEqual([5000, 12_320])
   expect(
     await sql(
@@ -91,16 +94,16 @@ test('a page that is closed in the middle of the first download goes on at the n
 
 test('new data is declined or downloaded', async () => {
   const page = await openApp(await device(tablet))
-  await press(page, 'zoe.bozek')
-  await isHome(page, 'Zoë')
+  await signIn(page, 'zoe.bozek')
+  await waitForHomeOf(page, 'Zoë')
   for (const answer of ['Decline', 'Download']) {
     await signOut(page)
-    await press(page, 'zoe.bozek')
+    await signIn(page, 'zoe.bozek')
     await page.click('#button_no')
     await page.getByRole('heading', { name: 'New data available' }).waitFor()
     if (answer === 'Decline') await picture(page, 'signin-newdata', { upright: true })
     await page.getByRole('button', { name: answer }).click()
-    await isHome(page, 'Zoë')
+    await waitForHomeOf(page, 'Zoë')
   }
   expect((await asked()).filter(path => path?.startsWith('NotifyDataDownload'))).toEqual([
     'NotifyDataDownloadComplete',
@@ -118,7 +121,7 @@ test('a fitter who is refused reads why, and another can sign in', async () => {
     ['joy.marsh', 'Your account is locked to another device.', 'signin-locked'],
     ['rob.tully', 'Internal Server Error. Code 500'],
   ] as const) {
-    await press(page, user)
+    await signIn(page, user)
     await page.getByText(told).waitFor()
     if (pictured) await picture(page, pictured)
     const ok = page.getByRole('button', { name: 'OK' })
@@ -130,18 +133,18 @@ test('a fitter who is refused reads why, and another can sign in', async () => {
 
 test('the van is asked for until one is accepted, and known from then on', async () => {
   const page = await openApp(await device())
-  await press(page, 'ida.brook')
+  await signIn(page, 'ida.brook')
   await page.click('#button_accept_vehicle')
   await page.getByText('Must be Provided').waitFor()
   await picture(page, 'setvehicle-missing')
   await page.fill('#input_vehicle', 'no van')
   await page.keyboard.press('Enter')
   await page.getByText(/^Error: /).waitFor()
-  await press(page, 'ida.brook')
+  await signIn(page, 'ida.brook')
   await page.click('#button_scanvehicle')
   await page.fill('#input_code', 'VEH:VN12ABC')
   await page.click('#button_use_code')
-  await isHome(page, 'Ida')
+  await waitForHomeOf(page, 'Ida')
   expect(await count(page, 'cache_vehiclestock')).toBeGreaterThan(5)
   expect(
     await page.evaluate(() => [
@@ -151,26 +154,26 @@ test('the van is asked for until one is accepted, and known from then on', async
   ).toEqual(['VN12ABC', true])
   await restart(page)
   expect(await page.locator('footer').innerText()).toContain('WMS Vehicle Reg: VN12ABC')
-  await press(page, 'ida.brook')
+  await signIn(page, 'ida.brook')
   await page.click('#button_no')
-  await isHome(page, 'Ida')
+  await waitForHomeOf(page, 'Ida')
 })
 
 test('a session that the server ends in the middle begins anew', async () => {
   const page = await openApp(await device())
   await control('answers', { path: '/KorvelAPI/GetExtensionTypes', status: 401, times: 1 })
-  await press(page)
+  await signIn(page)
   await page.getByText('Invalid Session Token - logging out...').waitFor()
   await page.click('#button_ok')
   await page.waitForSelector('#all.shown')
-  await press(page)
-  await isHome(page, 'Sam Hartley')
+  await signIn(page)
+  await waitForHomeOf(page, 'Sam Hartley')
 })
 
 test('work that waits for upload keeps another fitter out', async () => {
   const page = await openApp(await device())
-  await press(page)
-  await isHome(page, 'Sam Hartley')
+  await signIn(page)
+  await waitForHomeOf(page, 'Sam Hartley')
   await sql(page, `insert into uploadqueue (holdinqueue) values ('true')`)
   await restart(page)
   await page.fill('#input_username', 'una.pell')
@@ -179,6 +182,6 @@ test('work that waits for upload keeps another fitter out', async () => {
   await page.getByText(`User 'sam.hartley' has data pending upload on this device.`).waitFor()
   await picture(page, 'signin-pendingupload')
   await page.click('#button_ok')
-  await press(page, 'SAM.Hartley')
+  await signIn(page, 'SAM.Hartley')
   await page.getByText('Do you wish to refresh vehicle data?').waitFor()
 })

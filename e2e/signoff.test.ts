@@ -2,12 +2,12 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
   changeCompany,
+  closeMessage,
   comeBack,
   device,
   openApp,
   openJob,
   picture,
-  refuse,
   sign,
   signIn,
   sql,
@@ -26,7 +26,7 @@ async function openSignOff(page: Page) {
   await page.waitForSelector('#all.shown #table_summary')
 }
 
-/** Where the ink of an image begins and ends, in its own pixels. */
+/** Gives the size of an image, and where its ink begins and ends, in its own pixels. */
 const inkOf = (page: Page, image: unknown) =>
   page.evaluate(async source => {
     const picture = new Image()
@@ -76,11 +76,11 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   expect(await page.inputValue('#input_totalminutesworked')).toBe('48')
   await page.fill('#input_additional_email', 'transport.harcourt.example')
   await page.click('#button_save')
-  await refuse(page, 'Not all mandatory fields have been entered')
+  await closeMessage(page, 'Not all mandatory fields have been entered')
   await picture(page, 'signoff-missing')
 
   await page.click('#checkbox_accepted')
-  await refuse(page, /exceeded for wheel position [AB]1/)
+  await closeMessage(page, /exceeded for wheel position [AB]1/)
   await sql(page, 'update workitems set ReTorqueTime = null')
   await page.click('#checkbox_accepted')
   await page.locator('#checkbox_accepted[aria-checked=true]').waitFor()
@@ -98,7 +98,7 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   await takePhoto(page, '#button_photo_driverid')
   await expect.poll(() => sql(page, `select id from drafts where field = 'driverId'`)).toHaveLength(1)
 
-  // The page ends, and all of it is there when he comes back.
+  // All that was entered is still there after the page has ended.
   await comeBack(page)
   expect(await page.locator('.tick[aria-checked=true]').evaluateAll(ticks => ticks.map(({ id }) => id))).toEqual([
     'checkbox_drivernotavailable',
@@ -116,7 +116,7 @@ test('fitter and driver sign off a job; what is missing is marked, and all of it
   await page.locator('#modal_areyousure_timecorrect').waitFor({ state: 'detached' })
   await picture(page, 'signoff')
 
-  // What the first save has marked is right by now.
+  // Everything that the first save has marked is entered now.
   await page.click('#button_save')
   await page.click('#button_areyousure_timecorrect_yes')
   await page.waitForSelector('#all.shown .vehicle')

@@ -5,7 +5,7 @@ import { address, control, device, openApp, phone, picture, sql, tablet, useBrow
 
 useBrowser()
 
-/** The next start has an upgrade to do, and can't. */
+/** Makes the next start upgrade the database, and fail at it. */
 async function breakUpgrade(page: Page) {
   await sql(page, `update tabletdetails set value = '2.9.9.0' where id = 'databaseversion'`)
   await sql(page, `create trigger refuse before update on tabletdetails begin select raise(abort, 'no'); end`)
@@ -111,7 +111,7 @@ test('a page that is left in the middle of a write loses only that write', async
   const page = await openApp(await device())
   await sql(page, `insert into jobs (id) values ('kept')`)
   for (let again = 0; again < 3; again++) {
-    // A small cache has the unfinished rows written to the file.
+    // With a small cache SQLite writes rows to the file before the transaction ends.
     await sql(page, 'pragma cache_size = 10')
     await sql(page, 'begin')
     await sql(page, `update jobs set fitternotes = 'half'`)

@@ -2,18 +2,18 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
   choose,
+  closeMessage,
   device,
-  isHome,
   itemsIn,
   openApp,
   phone,
   picture,
-  refuse,
   scan,
   signInWithVan,
   sql,
   tablet,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
@@ -39,10 +39,10 @@ test('stock goes from van to depot on a tablet, and back on a phone', async () =
   await page.click('#button_unloadvehicle')
   await scan(page, '#btn_unloadstock_scandepot', 'DEP:12')
   await scan(page, '#btn_unloadstock_scancontainer', 'STK:1:2')
-  await refuse(page, 'Invalid Barcode STK:1:2')
+  await closeMessage(page, 'Invalid Barcode STK:1:2')
   await page.fill('#input_unloadstock_container', 'nowhere')
   await page.click('#btn_unloadstock_getcontainer')
-  await refuse(page, 'Container NOWHERE Does Not Exist')
+  await closeMessage(page, 'Container NOWHERE Does Not Exist')
   await page.fill('#input_unloadstock_container', ' BIN:returns')
   await picture(page, 'stockmanagement-container')
   await page.click('#btn_unloadstock_getcontainer')
@@ -62,7 +62,7 @@ test('stock goes from van to depot on a tablet, and back on a phone', async () =
   await page.fill('#input_loadstock_container', 'bay1')
   await page.click('#btn_loadstock_getcontainer')
   await page.click('#btn_loadstock_addstock')
-  await refuse(page, 'Stock Code Must be Provided.')
+  await closeMessage(page, 'Stock Code Must be Provided.')
   await page.fill('#input_loadstock_stockcode', 'steel')
   await page.locator('.options .q-item').click()
   await choose(page, 'loadstock_quantity', '2')
@@ -71,7 +71,7 @@ test('stock goes from van to depot on a tablet, and back on a phone', async () =
   await scan(page, '#btn_loadstock_scanstock', flap)
   await page.locator('#table_loadstock_stock').getByText('FL20').waitFor()
   await scan(page, '#btn_loadstock_scanstock', flap)
-  await refuse(page, `Unable to find stock matching barcode ${flap}`)
+  await closeMessage(page, `Unable to find stock matching barcode ${flap}`)
   await picture(page, 'stockmanagement-free')
   const before = await onVan(page)
   await page.click('#button_loadstock_save')
@@ -101,5 +101,5 @@ test('stock goes from van to depot on a tablet, and back on a phone', async () =
   await expect.poll(() => onVan(page)).toHaveLength(before.length + 5)
   await agree(page)
   await page.click('#button_back')
-  await isHome(page)
+  await waitForHome(page)
 })

@@ -2,22 +2,22 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import {
   choose,
+  closeMessage,
   comeBack,
   device,
   enterTyre,
-  isHome,
-  isUploaded,
   knownTyre,
   openApp,
   picture,
   press,
-  refuse,
   sign,
   signIn,
   signInWithVan,
   sql,
   tablet,
+  uploadAll,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
@@ -39,7 +39,7 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await context.setOffline(true)
   await startJob(page)
   await press(page, 'button_send')
-  await refuse(page, 'Not all mandatory fields')
+  await closeMessage(page, 'Not all mandatory fields')
   await picture(page, 'supplyonly-missing')
 
   await press(page, 'button_addTyres')
@@ -65,7 +65,7 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await picture(page, 'supplyonly')
 
   await press(page, 'button_pause', 'button_areyousure_pause_yes')
-  await isHome(page)
+  await waitForHome(page)
   await sql(page, `update settings set value = 'german' where id = 'language'`)
   await press(page, 'button_jobsonhold')
   await page.locator('.button_resume:enabled').first().click()
@@ -77,8 +77,8 @@ test('tyres are handed over without a signal; a page that ends brings back what 
   await press(page, 'button_tyre_cancel')
   await context.setOffline(false)
   await press(page, 'button_send', 'button_areyousure_complete_yes')
-  await isHome(page)
-  await isUploaded(page)
+  await waitForHome(page)
+  await uploadAll(page)
   expect(await sql(page, `select status from jobs where tabletinitiated = 'true' and jobtypeid = 3`)).toEqual([
     { status: 12 },
   ])
@@ -93,7 +93,7 @@ test('with live stock each line takes a tyre of the van, one that the office has
   await page.fill('#input_customersname', 'Helen Okafor')
   for (const pad of ['fitterssig', 'customerssig']) await sign(page, pad)
   await press(page, 'button_send')
-  await refuse(page, 'Not all work items have stock allocated')
+  await closeMessage(page, 'Not all work items have stock allocated')
   await picture(page, 'supplyonly-nostock')
   const deletions = page.locator('.deletebutton')
   for (let lines = await deletions.count(); lines; lines--) {
@@ -121,8 +121,8 @@ test('with live stock each line takes a tyre of the van, one that the office has
   await page.locator('#table_addedstock tbody tr').nth(2).waitFor()
   await picture(page, 'supplyonly-livestock')
   await press(page, 'button_pause', 'button_areyousure_pause_yes')
-  await isHome(page)
-  await isUploaded(page)
+  await waitForHome(page)
+  await uploadAll(page)
   const told = (page: Page) =>
     sql(page, `select transactionType as type, sent from livestock_transactions where jobId = ? order by id`, [jobId])
   expect(await told(page)).toEqual(Array(3).fill({ type: 'MoveItem_Job', sent: 'true' }))
@@ -133,7 +133,7 @@ test('with live stock each line takes a tyre of the van, one that the office has
   await other.locator('#table_addedstock li').nth(2).waitFor()
   await picture(other, 'supplyonly-booked')
   await press(other, 'button_send', 'button_areyousure_complete_yes')
-  await isHome(other)
-  await isUploaded(other)
+  await waitForHome(other)
+  await uploadAll(other)
   expect(await told(other)).toEqual([{ type: 'CompleteInvoice', sent: 'true' }])
 })

@@ -4,7 +4,10 @@ import { device, openApp, openJob, signIn, useBrowser, withCamera } from './brow
 
 useBrowser(...withCamera)
 
-/** Taps, and gives what a second tap would press on the screen in the moment in which the first has closed something over it. */
+/**
+ * Taps the control, which closes something over the screen. Gives the part of the screen that a second tap at the same
+ * place would press right after that, if there is any.
+ */
 async function pressedBelow(page: Page, selector: string) {
   const control = page.locator(selector).first()
   await control.click({ trial: true })

@@ -31,7 +31,7 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   )
   const [first, second, ...others] = wheels as [string, string, ...string[]]
   await sql(page, `delete from workitems where jobid = '50054'`)
-  // The others were reported on before.
+  // The other wheels already have their report.
   await sql(
     page,
     `insert into workitems (jobid, wheelposition, workitemtypeid, isparent, completeddate, tyrebrandid, tyresizeid, tyrepatternid, LoadSpeedIndex,
@@ -56,7 +56,7 @@ test('a fitter reports on every tyre: what is missing is asked for, the tyre is 
   await page.fill(`#input_comments_${first}`, 'Cord visible')
   await picture(page, 'tyrereport', { upright: true })
 
-  // The system can end the page at any moment.
+  // What was entered is still there after the page has ended.
   await comeBack(page)
   expect(await page.inputValue(`#input_treaddepthouter_${first}`)).toBe('6.2')
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { control, device, isHome, openApp, picture, refuse, useBrowser, withCamera } from './browser'
+import { closeMessage, control, device, openApp, picture, useBrowser, waitForHome, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
@@ -43,7 +43,7 @@ test('the day begins and ends with the questions; what is filled in outlives the
   await photograph(page, /compressor/)
   await row(page, /fit/).getByRole('button', { name: 'Yes' }).click()
   await page.click('#button_save')
-  await refuse(page, 'Please provide an answer for the highlighted row.')
+  await closeMessage(page, 'Please provide an answer for the highlighted row.')
   await picture(page, 'vehiclecheck-missing')
 
   await page.reload()
@@ -57,7 +57,7 @@ test('the day begins and ends with the questions; what is filled in outlives the
   await row(page, /drove/).getByLabel('Answer Text').fill('Sam')
   await picture(page, 'vehiclecheck-done')
   await page.click('#button_save')
-  await isHome(page)
+  await waitForHome(page)
   await expect
     .poll(sent)
     .toMatchObject([
@@ -87,7 +87,7 @@ test('the day begins and ends with the questions; what is filled in outlives the
     .click()
   await row(page, /lack/).getByLabel('Answer Text').fill('Nothing')
   await page.click('#button_save')
-  await refuse(page, 'Please provide an image for the highlighted answer.')
+  await closeMessage(page, 'Please provide an image for the highlighted answer.')
   await picture(page, 'vehiclecheck-end')
   await photograph(page, /cleaned/)
   await page.click('#button_save')

@@ -4,7 +4,7 @@ import { device, openApp, openJob, picture, signIn, sql, useBrowser } from './br
 
 useBrowser()
 
-/** The pictures of the tyres, in the order in which they are drawn. */
+/** Gives the position and the picture of each tyre, in the order in which they are drawn. */
 const tyres = (page: Page) =>
   page
     .locator('.tyre img')

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   choose,
   chooseReasons,
+  closeMessage,
   comeBack,
   device,
   enterTyre,
@@ -10,7 +11,6 @@ import {
   openJob,
   openWheel,
   picture,
-  refuse,
   signIn,
   sql,
   useBrowser,
@@ -32,7 +32,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await openWheel(page, 'A1')
   await picture(page, 'wheelposition-new')
   await page.click('#button_save')
-  await refuse(page, 'Not all mandatory fields')
+  await closeMessage(page, 'Not all mandatory fields')
   await choose(page, 'worktype', 'Tyre Fit')
   await enterTyre(page, tyre)
   await page.click('#btn30MinRetorque_yes')
@@ -44,9 +44,9 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await picture(page, 'wheelposition-removed')
   await page.click('#button_removedtyredetails_done')
   await page.click('#button_save')
-  await refuse(page, 'Not all mandatory fields')
+  await closeMessage(page, 'Not all mandatory fields')
   await picture(page, 'wheelposition-missing')
-  // The app can end at any moment.
+  // What was entered is still there after the page has ended.
   await comeBack(page)
   expect(await page.inputValue('#input_treaddepthmiddle')).toBe('15.3')
 

@@ -3,34 +3,34 @@ import { expect, test } from 'vitest'
 import {
   choose,
   chooseReasons,
+  closeMessage,
   comeBack,
   control,
   device,
   enterTyre,
-  finishJob,
-  isHome,
-  isUploaded,
   itemsIn,
   knownTyre,
+  makeJobComplete,
   openApp,
   openJob,
   openWheel,
   picture,
-  refuse,
   scan,
   signInWithVan,
   signOut,
   sql,
   tablet,
+  uploadAll,
   useBrowser,
+  waitForHome,
 } from './browser'
 
 useBrowser()
 
-/** Its tyre is on the van. */
+/** The tyre for this job is on the van. */
 const jobId = '50008'
 
-/** Beside the tyre, for a fit; a casing has its serial number already. */
+/** Fills in what a tyre fit needs beside the tyre. With a casing the serial number is locked, and stays. */
 async function fillWheel(page: Page) {
   await page.click('#btn30MinRetorque_no')
   await page.click('#btnWheelRemoved_no')
@@ -45,13 +45,13 @@ async function save(page: Page) {
   await page.waitForSelector('#all.shown .vehicle')
 }
 
-/** What the job has, and where. */
+/** Gives the stock of the van that the job uses, with the wheel positions. */
 const onJob = async (page: Page) =>
   (
     await sql(page, `select itemId, wheelPosition from cache_vehiclestock where jobId = ? order by itemId`, [jobId])
   ).map(row => Object.values(row))
 
-/** What the van's container has for the job. */
+/** Gives the job's items in the van's container, as the warehouse knows them. */
 const inWarehouse = async (page: Page) =>
   (await itemsIn(page, 'VAN301'))
     .filter(({ VantroID }) => VantroID === Number(jobId))
@@ -70,9 +70,9 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await fillWheel(page)
   await page.click('#checkbox_notyreremoved')
   await page.click('#button_save')
-  await refuse(page, 'A Tyre Stock Item Must be Allocated.')
+  await closeMessage(page, 'A Tyre Stock Item Must be Allocated.')
   await scan(page, '#btn_scan_stock_tyre', 'nothing')
-  await refuse(page, 'Unable to find stock matching barcode nothing')
+  await closeMessage(page, 'Unable to find stock matching barcode nothing')
   await scan(page, '#btn_scan_stock_tyre', 'S10001')
   await page.locator('#table_stockadded').getByText('Stock Type: T').waitFor()
 
@@ -90,12 +90,12 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await page.locator('.choose').first().click()
   await picture(page, 'fitstock')
   await page.click('#button_picker_accept')
-  await refuse(page, 'Please delete the current tyre stock set')
+  await closeMessage(page, 'Please delete the current tyre stock set')
 
   await page.click('#chk_goods_23')
   await page.click('#btn_add_stock_wheel')
   await page.click('#requested_wheel')
-  await refuse(page, 'No Wheel Stock Could be Found')
+  await closeMessage(page, 'No Wheel Stock Could be Found')
   await page.click('#free_wheel')
   await page.locator('.choose').first().click()
   await page.click('#button_picker_accept')
@@ -109,7 +109,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await picture(page, 'fitancillary')
   await page.click('#button_selectancillarystock_close')
   await page.click('#button_save')
-  await refuse(page, 'Failed to find ancillary')
+  await closeMessage(page, 'Failed to find ancillary')
   await picture(page, 'wheelstock-missing')
   await page.click('#button_ancillarystock')
   await page.locator('#table_ancillarystock .button').first().click()
@@ -138,7 +138,7 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   expect(await onJob(page)).toEqual(fitted.slice(0, -1).map(([itemId]) => [itemId, 'B1']))
 
   await context.setOffline(false)
-  await isUploaded(page)
+  await uploadAll(page)
   const held = await onJob(page)
   expect(held).toHaveLength(4)
   expect(await inWarehouse(page)).toEqual(held)
@@ -146,8 +146,8 @@ test('stock is scanned and picked at a wheel without a signal, found again, move
   await page.click('#button_reject')
   await choose(page, 'rejection_reason')
   await page.click('#button_areyousure_rejectjob_reject')
-  await isHome(page)
-  await isUploaded(page)
+  await waitForHome(page)
+  await uploadAll(page)
   expect([await onJob(page), await inWarehouse(page)]).toEqual([[], []])
   await signOut(page)
 })
@@ -188,21 +188,21 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   expect(
     await sql(page, 'select casingSerialNumber, wheelPosition from cache_casings where jobId = ?', [jobId]),
   ).toEqual([{ casingSerialNumber: serial, wheelPosition: 'A1' }])
-  await isUploaded(page)
+  await uploadAll(page)
   expect((await inWarehouse(page)).filter(([, position]) => position)).toHaveLength(1)
 
-  await finishJob(page, jobId)
+  await makeJobComplete(page, jobId)
   await page.evaluate(() => window.brenlow.openPage('wheelposition'))
   await page.click('#all.shown #button_cancel')
   await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400, times: 4 })
   await page.click('#all.shown #button_send')
   await page.click('#button_areyousure_complete_yes')
-  // The tyre that was taken for the job goes back to the van.
+  // The tyre that was taken for the job but not fitted goes back to the van.
   await page.getByText('There is stock allocated for this job that has not been fitted.').waitFor()
   await page.getByRole('button', { name: 'Yes' }).click()
-  await isHome(page)
-  await refuse(page, 'This job has been placed on hold.')
-  await isUploaded(page)
+  await waitForHome(page)
+  await closeMessage(page, 'This job has been placed on hold.')
+  await uploadAll(page)
   expect([
     await inWarehouse(page),
     await sql(page, 'select casingSerialNumber from cache_casings where casingBarcode = ?', [barcode]),
@@ -214,6 +214,6 @@ test('a casing is fitted again on a tablet, also after the app has ended; of the
   await page.click('#button_areyousure_deletestock_yes')
   await page.getByText('already sold this with the job').waitFor()
   await picture(page, 'wheelstock-sold')
-  await refuse(page, 'already sold this with the job')
+  await closeMessage(page, 'already sold this with the job')
   await page.getByText('No stock to display...').waitFor()
 })

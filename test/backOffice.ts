@@ -8,7 +8,7 @@ import { silence } from '@/server/transport'
 const origin = 'http://company.test'
 let company: BackOffice
 
-/** The app's calls go to the stand-in, without a port and signed in. */
+/** Sends the app's calls to a new stand-in server in this process, with the first sample user signed in. */
 export function useBackOffice(vehicles = 200) {
   company = new BackOffice(() => sampleCompany(vehicles))
   device.set('connectionstring', `${origin}/api`)
@@ -16,13 +16,14 @@ export function useBackOffice(vehicles = 200) {
   silence.lasts = false
   vi.stubGlobal('fetch', async (input: string, init: RequestInit) => {
     const answer = company.handle(new Request(input, init))
-    const given = new Promise<never>((_, reject) =>
+    const cancelled = new Promise<never>((_, reject) =>
       init.signal?.addEventListener('abort', () => reject(init.signal!.reason as Error)),
     )
-    return Promise.race([answer, given])
+    return Promise.race([answer, cancelled])
   })
 }
 
+/** Calls one of the doors that only the stand-in has. */
 export async function control<T>(door: 'requests' | 'answers', body?: unknown): Promise<T> {
   const init =
     body === undefined
@@ -38,7 +39,7 @@ interface Asked {
   body: unknown
 }
 
-/** What the stand-in was asked since the last look, without the tokens. */
+/** Gives the requests since the last call of this function, without their tokens. */
 export async function asked(): Promise<Asked[]> {
   const requests = await control<Asked[]>('requests')
   company.forget()
@@ -47,14 +48,17 @@ export async function asked(): Promise<Asked[]> {
   return requests
 }
 
-/** Orders answers for one path, one after the other; the last stays. */
+/** Orders answers for a path, in the order in which they are given. The last one is given to all later requests too. */
 export async function answers(path: string, ...bodies: unknown[]) {
   for (const [place, body] of [...bodies.entries()].reverse()) {
     await control('answers', { path, body, times: place === bodies.length - 1 ? undefined : 1 })
   }
 }
 
-/** The next answer for this path waits until the test lets it come: as it would have been, or another one. */
+/**
+ * Keeps the next answer for this path back until the test calls `answer`: with the answer to give, or without one for
+ * the stand-in's own.
+ */
 export async function hold(path: string) {
   await control('answers', { path, held: true, times: 1 })
   return {

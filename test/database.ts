@@ -5,13 +5,13 @@ import { execute } from '@/database/engine'
 import { SetupDatabase } from '@/database/creation'
 import type { Value } from '@/database/schema/columns'
 
-// Statements that tests make fail are no news.
+// Tests make statements fail on purpose, and the engine would print each of them.
 Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
 const sqlite3 = await sqlite3InitModule()
 const { capi, wasm } = sqlite3
 let open: Database
 
-/** The app's own engine on a database in memory: an empty one, or one that was kept. */
+/** Runs the app's own engine on a database in memory, which is empty or a copy from `keep`. */
 export function useMemory(kept?: Uint8Array) {
   open?.close()
   open = new sqlite3.oo1.DB(':memory:')
@@ -33,13 +33,13 @@ export function useMemory(kept?: Uint8Array) {
 let untilFault = Infinity
 let isPageClosed = false
 
-/** After so many statements one fails, or the page is closed in the middle of its work. */
+/** Lets so many statements run. Then one fails, or all do, as if the page were closed in the middle of its work. */
 export function breakAfter(statements: number, how: 'a statement fails' | 'the page is closed') {
   untilFault = statements
   isPageClosed = how === 'the page is closed'
 }
 
-/** All is well again, as after a new start. Gives whether it had come to the fault. */
+/** Ends the fault, as a new start of the app does. Gives whether a statement has failed by it. */
 export function mend(): boolean {
   const hasBroken = untilFault < 0
   untilFault = Infinity
@@ -52,16 +52,17 @@ export function mend(): boolean {
   return hasBroken
 }
 
+/** Gives a copy of the open database. */
 export const keep = () => capi.sqlite3_js_db_export(open)
 
 useMemory()
 await SetupDatabase()
 const created = keep()
 
-/** A new database of the current version. */
+/** Opens a new database of the current version. */
 export const useCreated = () => useMemory(created)
 
-/** Rows as lists of values. */
+/** Runs a statement, and gives its rows as lists of values. */
 export async function rows(sql: string, ...parameters: Value[]): Promise<Value[][]> {
   const answer = await database.executeQuery<Record<string, Value>>(CompiledQuery.raw(sql, parameters))
   return answer.rows.map(row => Object.values(row))

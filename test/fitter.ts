@@ -4,10 +4,10 @@ import { setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
 
 export const liveStock = { CompanyHasLiveStock: true, LocationHasLiveStock: true }
 
-/** What the fitter's company has chosen, as the sign-in leaves it. */
+/** Stores the settings of the fitter's company where the sign-in stores them. */
 export const setCompany = (settings: CompanySettings) => session.set('KorvelCompanySettings', JSON.stringify(settings))
 
-/** The vehicle of the job in hand: that of `workedJob` where a test names no other. */
+/** Sets the vehicle of the current job. What the test does not give is as in `workedJob`. */
 export const setVehicle = (vehicle: Partial<CurrentVehicle>) =>
   setCurrentVehicle({
     vehicleId: '3001',

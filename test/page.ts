@@ -4,7 +4,7 @@ import { afterEach, beforeEach, vi } from 'vitest'
 
 let app: App | null = null
 
-/** As wide as a tablet; what the tests' page can not do does nothing. */
+// The page of the tests has no layout. It counts as wide as a tablet, and scrolling does nothing.
 beforeEach(() => {
   vi.stubGlobal('scrollTo', () => {})
   vi.stubGlobal('scrollBy', () => {})
@@ -12,7 +12,7 @@ beforeEach(() => {
   Element.prototype.scrollIntoView = () => {}
 })
 
-/** The page ends. */
+/** Ends the page, as closing its window does. */
 export function close() {
   app?.unmount()
   app = null
@@ -20,13 +20,14 @@ export function close() {
 }
 afterEach(close)
 
-/** In the place of what was shown before. */
+/** Shows the component on a new page. */
 export function show(component: Component) {
   close()
   app = createApp(component).use(Quasar)
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 
+/** Waits until the look throws no error any more. */
 export const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look)
 export const found = <Kind extends HTMLElement = HTMLElement>(selector: string) =>
   soon(() => {

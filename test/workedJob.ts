@@ -1,6 +1,9 @@
 import { database } from '@/database/connection'
 
-/** A job as the server sends it, worked on: a fitted tyre with the removed one below it, and a photo that the server has. */
+/**
+ * Stores a job of the server on which the fitter has worked: a fitted tyre with the removed one below it, and photos,
+ * of which the server has one.
+ */
 export async function workedJob() {
   await database
     .insertInto('jobs')
