@@ -7,7 +7,7 @@ import { watchBackButton } from '@/device/backButton'
 import App from './App.vue'
 
 watchBackButton()
-const open = () => void createApp(App).use(Quasar, { iconSet: icons }).mount('#app')
+const showApp = () => void createApp(App).use(Quasar, { iconSet: icons }).mount('#app')
 
-if (import.meta.env.MODE === 'test') void import('./testDoor').then(open)
-else open()
+if (import.meta.env.MODE === 'test') void import('./testDoor').then(showApp)
+else showApp()

@@ -4,7 +4,7 @@ import { TakePhoto } from '@/device/camera'
 import { openPage } from '@/device/page'
 import { scanCode } from '@/device/scanner'
 import { session } from '@/device/stores'
-import { openJob as takeInHand } from '@/jobs/currentJob'
+import { openJob as makeJobCurrent } from '@/jobs/currentJob'
 import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
 import { LoadJobDetails } from '@/server/jobs'
 import { duringUpload, UploadCachedData } from '@/upload/run'
@@ -14,7 +14,7 @@ async function openJob(jobId: string) {
   const job = await LoadJobDetails(jobId)
   await SaveJobDetailsLocally(job)
   session.remove('vehicledata')
-  const screen = takeInHand(jobId, job.jobTypeId)
+  const screen = makeJobCurrent(jobId, job.jobTypeId)
   session.set('policiesShown', 'true')
   openPage(screen)
 }

@@ -2,28 +2,28 @@ import { onMounted, onUnmounted, ref, useTemplateRef } from 'vue'
 import { openCamera } from '@/device/camera'
 
 /** Shows the camera's picture in the element `video` for as long as the component is there. */
-export function useCamera(wanted = () => true) {
+export function useCamera(isWanted = () => true) {
   const video = useTemplateRef<HTMLVideoElement>('video')
   const state = ref<'opening' | 'open' | 'none'>('opening')
   let stream: MediaStream | null = null
-  let gone = false
+  let isClosed = false
 
   const close = () => stream?.getTracks().forEach(track => track.stop())
 
   onMounted(async () => {
-    if (!wanted()) return (state.value = 'none')
+    if (!isWanted()) return (state.value = 'none')
     try {
       stream = await openCamera()
-      if (gone) return close()
+      if (isClosed) return close()
       video.value!.srcObject = stream
       await video.value!.play()
       state.value = 'open'
     } catch {
-      if (!gone) state.value = 'none'
+      if (!isClosed) state.value = 'none'
     }
   })
   onUnmounted(() => {
-    gone = true
+    isClosed = true
     close()
   })
   return { video, state }

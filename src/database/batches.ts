@@ -5,7 +5,7 @@ import { presentRows } from './presentIds'
 import { progress } from './progress'
 import { schema, type TableName } from './schema/schema'
 
-const rowsAStatement = 499
+const rowsPerStatement = 499
 
 interface Progress {
   label: string
@@ -20,7 +20,7 @@ async function runBatch(
   statements: Iterable<CompiledQuery>,
   location: string,
   on: Queries,
-  done: (position: number) => void,
+  afterStatement: (position: number) => void,
 ) {
   await transaction(async tx => {
     let position = 0
@@ -31,7 +31,7 @@ async function runBatch(
         const details = `Failed transaction ${position}|   Query: ${statementText(error)}`
         throw logFailure(error, { ...failure(location, 'Batch transaction query failed', 201), details: () => details })
       }
-      done(position++)
+      afterStatement(position++)
     }
   }, on)
 }
@@ -48,11 +48,11 @@ export async function SqliteNewBatchTransaction(
 ) {
   await runBatch(statements, 'SqliteNewBatchTransaction', on, position => {
     progress.value = `${label}${count}/${total}`
-    if (position >= rowless) count += rowsAStatement
+    if (position >= rowless) count += rowsPerStatement
   })
 }
 
-export function* inGroups<Item>(items: readonly Item[], size = rowsAStatement): Generator<readonly Item[]> {
+export function* inGroups<Item>(items: readonly Item[], size = rowsPerStatement): Generator<readonly Item[]> {
   for (let from = 0; from < items.length; from += size) yield items.slice(from, from + size)
 }
 

@@ -3,7 +3,7 @@ import { database, type Queries } from './connection'
 import { failure } from './log'
 import { all, one, run } from './query'
 
-const names = [
+const nameColumns = [
   'displayname',
   'displayname_de',
   'displayname_es',
@@ -101,7 +101,7 @@ export async function UpdateTableNameTranslations(on: Queries = database) {
     Object.entries(datedTables).map(([table, texts]) =>
       database
         .updateTable('cache_lastupdated')
-        .set(Object.fromEntries(names.map((column, place) => [column, texts[place]])))
+        .set(Object.fromEntries(nameColumns.map((column, place) => [column, texts[place]])))
         .where('name', '=', table)
         .compile(),
     ),
@@ -116,26 +116,26 @@ type DateColumn = 'lastupdated' | 'lastDeleted'
  * the device's clock was wrong, so nobody knows what has changed since: that gives 0 too.
  */
 const dateReader =
-  (column: DateColumn, location: string, told: string) =>
+  (column: DateColumn, location: string, subject: string) =>
   async (table: DatedTable, completeRefresh = false, on: Queries = database): Promise<number> => {
     if (completeRefresh) return 0
     const row = await one(
       on.selectFrom('cache_lastupdated').select(`${column} as date`).where('name', '=', table),
-      failure(location, `Failed to get ${told} date for ${table} table`, 203),
+      failure(location, `Failed to get ${subject} date for ${table} table`, 203),
     )
     const date = Math.trunc(Number(row?.date ?? 0))
     return date > Date.now() ? 0 : date
   }
 
 const dateWriter =
-  (column: DateColumn, location: string, told: string) =>
+  (column: DateColumn, location: string, subject: string) =>
   (newDate: number, table: DatedTable, on: Queries = database) =>
     run(
       on
         .updateTable('cache_lastupdated')
         .set({ [column]: newDate })
         .where('name', '=', table),
-      failure(location, `Failed to updated ${told} date for ${table} table`, 203),
+      failure(location, `Failed to updated ${subject} date for ${table} table`, 203),
     )
 
 export const UpdateCache_GetLastUpdatedDate = dateReader('lastupdated', 'UpdateCache_GetLastUpdated', 'last updated')

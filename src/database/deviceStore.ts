@@ -4,7 +4,7 @@ import { failure, message } from './log'
 import { all, run } from './query'
 
 /** Writes the whole store each time, so that the next write makes up for one that failed. */
-const write = () =>
+const writeCopy = () =>
   void run(
     database
       .insertInto('tabletdetails')
@@ -18,10 +18,10 @@ const write = () =>
     },
   ).catch(() => {})
 
-function follow(key: DeviceKey) {
+function copyChange(key: DeviceKey) {
   if (key === 'changes') return
   device.set('changes', String(Number(device.get('changes')) + 1))
-  write()
+  writeCopy()
 }
 
 /**
@@ -33,17 +33,18 @@ export async function KeepDeviceStore() {
     database.selectFrom('tabletdetails').selectAll().where('id', 'in', deviceKeys),
     failure('KeepDeviceStore', 'Failed to read the device store', 203),
   )
-  const kept = new Map(rows.map(({ id, value }) => [id, value === null ? null : String(value)]))
+  const copy = new Map(rows.map(({ id, value }) => [id, value === null ? null : String(value)]))
   // A database of an earlier version has no count: it only fills in what the browser has lost.
-  const isCounted = kept.has('changes')
-  const holds = isCounted && Number(kept.get('changes')) >= Number(device.get('changes'))
+  const isCounted = copy.has('changes')
+  const isCopyNewer = isCounted && Number(copy.get('changes')) >= Number(device.get('changes'))
   for (const key of deviceKeys) {
     const own = device.get(key)
-    const value = (holds || (!isCounted && own === null) ? kept.get(key) : own) ?? null
+    const isCopyTaken = isCopyNewer || (!isCounted && own === null)
+    const value = (isCopyTaken ? copy.get(key) : own) ?? null
     if (value === own) continue
     if (value === null) device.remove(key)
     else device.set(key, value)
   }
-  if (!holds) write()
-  watchDevice(follow)
+  if (!isCopyNewer) writeCopy()
+  watchDevice(copyChange)
 }

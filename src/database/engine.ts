@@ -31,12 +31,16 @@ export function execute(
   if (inside && (sqlite3.capi as unknown as Autocommit).sqlite3_get_autocommit(open))
     throw new Error('The transaction has been undone')
   const rows: Answer['rows'] = []
-  const before = open.changes(true)
+  const changesBefore = open.changes(true)
   open.exec({
     sql,
     bind: parameters.length ? (parameters as Value[]) : undefined,
     rowMode: 'object',
     resultRows: rows,
   })
-  return { rows, changes: open.changes(true) - before, insertId: Number(sqlite3.capi.sqlite3_last_insert_rowid(open)) }
+  return {
+    rows,
+    changes: open.changes(true) - changesBefore,
+    insertId: Number(sqlite3.capi.sqlite3_last_insert_rowid(open)),
+  }
 }

@@ -67,13 +67,13 @@ export interface Failure {
   alert?: string
 }
 
-const most = 2000
+const longestText = 2000
 
 /** The statement of a failed operation with its values, both cut to a length that the log can bear. */
 export function statementText(error: unknown): string {
   if (!(error instanceof StatementFailed)) return String(error)
   const values = error.parameters.length ? ` ${JSON.stringify(error.parameters)}` : ''
-  return error.sql.slice(0, most) + values.slice(0, most)
+  return error.sql.slice(0, longestText) + values.slice(0, longestText)
 }
 
 export const timedStatement = (error: unknown) =>

@@ -23,7 +23,7 @@ function isFit() {
  */
 export const isStorageLost = shallowRef(false)
 
-async function lookForFiles() {
+async function checkStorage() {
   try {
     const root = await navigator.storage.getDirectory()
     const folder = await (await root.getDirectoryHandle('brenlow')).getDirectoryHandle('.opaque')
@@ -34,13 +34,13 @@ async function lookForFiles() {
 }
 
 /** So long a page that was just left can take to let go of the files on a slow device. */
-const patience = 10_000
+const longestWait = 10_000
 
 /** The lock ends with the page, so the callback never settles. */
 const takeLock = () =>
   new Promise<void>((taken, failed) => {
     navigator.locks
-      .request('brenlow database', { signal: AbortSignal.timeout(patience) }, () => {
+      .request('brenlow database', { signal: AbortSignal.timeout(longestWait) }, () => {
         taken()
         return new Promise(() => {})
       })
@@ -51,14 +51,14 @@ const databaseWorker = () => new Worker(new URL('./worker.ts', import.meta.url),
 
 function channelTo(worker: Worker) {
   const waiting = new Map<number, { resolve: (answer: Answer) => void; reject: (error: Error) => void }>()
-  let last = 0
+  let lastId = 0
   worker.onmessage = ({
     data: { id, answer, error },
   }: MessageEvent<{ id: number; answer: Answer; error?: string }>) => {
-    const asked = waiting.get(id)
+    const statement = waiting.get(id)
     waiting.delete(id)
-    if (error === undefined) asked?.resolve(answer)
-    else asked?.reject(new Error(error))
+    if (error === undefined) statement?.resolve(answer)
+    else statement?.reject(new Error(error))
   }
   worker.onerror = ({ message }) => {
     for (const { reject } of waiting.values()) reject(new Error(message || 'The database could not be started'))
@@ -66,8 +66,8 @@ function channelTo(worker: Worker) {
   }
   return (sql: string, parameters: readonly unknown[], inside = false) =>
     new Promise<Answer>((resolve, reject) => {
-      waiting.set(++last, { resolve, reject })
-      worker.postMessage({ id: last, sql, parameters, inside } satisfies Statement)
+      waiting.set(++lastId, { resolve, reject })
+      worker.postMessage({ id: lastId, sql, parameters, inside } satisfies Statement)
     })
 }
 
@@ -77,8 +77,9 @@ let lock: Promise<void> | null = null
  * Tries until the worker can open the files: after a reload the previous page can keep them for some seconds. Each
  * attempt has a new worker, since one that failed keeps the files that it did get.
  */
-async function start(newWorker: () => Worker) {
-  for (const started = Date.now(); ; await new Promise(again => setTimeout(again, 100))) {
+async function startWorker(newWorker: () => Worker) {
+  const started = Date.now()
+  for (;;) {
     const worker = newWorker()
     const run = channelTo(worker)
     try {
@@ -86,20 +87,21 @@ async function start(newWorker: () => Worker) {
       return run
     } catch (error) {
       worker.terminate()
-      if (Date.now() - started > patience) throw error
+      if (Date.now() - started > longestWait) throw error
     }
+    await new Promise(resolve => setTimeout(resolve, 100))
   }
 }
 
-async function open(newWorker: () => Worker) {
+async function openEngine(newWorker: () => Worker) {
   await navigator.storage.getDirectory().catch((error: unknown) => {
     throw new NoStorage('', { cause: error })
   })
-  const run = await start(newWorker)
+  const run = await startWorker(newWorker)
   useEngine({
     run: (...statement) =>
       run(...statement).catch((error: unknown) => {
-        void lookForFiles()
+        void checkStorage()
         throw error
       }),
   })
@@ -117,7 +119,7 @@ export async function openDatabase(worker = databaseWorker) {
     lock = null
     throw error
   }))
-  await (opening ??= open(worker).catch(error => {
+  await (opening ??= openEngine(worker).catch(error => {
     opening = null
     throw error
   }))

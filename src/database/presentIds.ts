@@ -34,9 +34,10 @@ export const whenOldIdStays = (look: typeof oldIdStays) => void (oldIdStays = lo
 const isSame = (name: string, other: string) => name.toLowerCase() === other.toLowerCase()
 
 function presentId(value: unknown, column: string, isIn: (table: TableName) => boolean): unknown {
-  const now = replaced.get(value)
-  if (now?.places.some(([table, name]) => isSame(name, column) && isIn(table))) return now.newId
-  if (now) oldIdStays?.(value, column)
+  const replacement = replaced.get(value)
+  if (!replacement) return value
+  if (replacement.places.some(([table, name]) => isSame(name, column) && isIn(table))) return replacement.newId
+  oldIdStays?.(value, column)
   return value
 }
 
@@ -74,21 +75,24 @@ class ValueReader extends SqliteQueryCompiler {
   }
 }
 
+function reportOldIdsInLists(parameters: readonly unknown[], report: NonNullable<typeof oldIdStays>) {
+  for (const value of parameters) {
+    for (const id of replaced.keys()) {
+      if (String(value).includes(`["${String(id)}"`)) report(id, 'a list')
+    }
+  }
+}
+
 /**
  * Gives the statement's values with replaced ids brought up to date: "T4" changes where a vehicle's id stands, but not
  * in a note. A statement that was written as plain SQL text is left as it is.
  */
 export function presentValues({ sql, parameters, query, queryId }: CompiledQuery): readonly unknown[] {
-  if (oldIdStays && replaced.size) {
-    for (const value of parameters)
-      for (const id of replaced.keys()) if (String(value).includes(`["${String(id)}"`)) oldIdStays(id, 'a list')
-  }
+  if (oldIdStays) reportOldIdsInLists(parameters, oldIdStays)
   if (!parameters.some(value => replaced.has(value))) return parameters
-  const names = (table: TableName) => new RegExp(`\\b${table}\\b`).test(sql)
-  const present = new ValueReader((value, column) => presentId(value, column, names)).compileQuery(
-    query,
-    queryId,
-  ).parameters
+  const isNamed = (table: TableName) => new RegExp(`\\b${table}\\b`).test(sql)
+  const reader = new ValueReader((value, column) => presentId(value, column, isNamed))
+  const present = reader.compileQuery(query, queryId).parameters
   return present.length === parameters.length ? present : parameters
 }
 

@@ -43,9 +43,9 @@ export async function run(query: Query<unknown>, failure: Failure): Promise<void
   await all(query, failure)
 }
 
-export async function count(table: TableName, failure: Failure, on: Queries, which = sql`true`): Promise<number> {
+export async function count(table: TableName, failure: Failure, on: Queries, condition = sql`true`): Promise<number> {
   const row = await one(
-    raw(sql<{ count: number }>`select count(*) as count from ${sql.table(table)} where ${which}`, on),
+    raw(sql<{ count: number }>`select count(*) as count from ${sql.table(table)} where ${condition}`, on),
     failure,
   )
   return row!.count
@@ -63,10 +63,10 @@ export interface Choice {
  * Where the typed text begins in the stored one, counted from 1, or 0. Unlike `like` it knows no wildcards. Capitals
  * make no difference.
  */
-function placeOf(column: string, typed: string) {
+function positionOf(column: string, typed: string) {
   // SQLite's `upper` changes only a to z.
-  const others = [...new Set(typed.toLowerCase())].filter(letter => letter > '\x7f')
-  const stored = others.reduce(
+  const otherLetters = [...new Set(typed.toLowerCase())].filter(letter => letter > '\x7f')
+  const stored = otherLetters.reduce(
     (text, letter) => sql`replace(${text}, ${letter}, ${letter.toUpperCase()})`,
     sql`upper(${sql.ref(column)})`,
   )
@@ -74,5 +74,5 @@ function placeOf(column: string, typed: string) {
 }
 
 /** For the `where` of a search. */
-export const contains = (column: string, typed: string) => sql<SqlBool>`${placeOf(column, typed)} > 0`
-export const beginsWith = (column: string, typed: string) => sql<SqlBool>`${placeOf(column, typed)} = 1`
+export const contains = (column: string, typed: string) => sql<SqlBool>`${positionOf(column, typed)} > 0`
+export const beginsWith = (column: string, typed: string) => sql<SqlBool>`${positionOf(column, typed)} = 1`

@@ -33,7 +33,7 @@ export const textAsSent = (value: string | number | boolean | null | undefined) 
 export const textOr = <Other>(value: unknown, other: Other) =>
   value === null || value === undefined ? other : requiredText(value)
 
-const noRow = (location: string): Failure => ({
+const unreadableRecord = (location: string): Failure => ({
   location,
   description: 'Failed to generate SQL query',
   code: 100,
@@ -56,9 +56,9 @@ export function rowsOf<Record>(
     }
   })
   if (faults.length) {
-    const { details = message, ...entry } = typeof failure === 'string' ? noRow(failure) : failure
-    const told = `${String(details(faults[0]))}|    Records left out: ${faults.length}`
-    void CreateLogEntry({ file: 'datacommon', ...entry, details: told })
+    const { details = message, ...entry } = typeof failure === 'string' ? unreadableRecord(failure) : failure
+    const text = `${String(details(faults[0]))}|    Records left out: ${faults.length}`
+    void CreateLogEntry({ file: 'datacommon', ...entry, details: text })
   }
   return rows
 }
@@ -83,9 +83,9 @@ export function latest<Record>(
   key: (record: Record) => unknown,
   location: string,
 ): Record[] {
-  const held = new Map<unknown, Record>()
-  for (const record of records) held.set(key(record), record)
-  const leftOut = records.length - held.size
+  const byKey = new Map<unknown, Record>()
+  for (const record of records) byKey.set(key(record), record)
+  const leftOut = records.length - byKey.size
   if (leftOut)
     void logInfo({
       file: 'datacommon',
@@ -93,7 +93,7 @@ export function latest<Record>(
       description: 'The server listed records twice',
       details: `Records left out: ${leftOut}`,
     })
-  return [...held.values()]
+  return [...byKey.values()]
 }
 
 /** Does the same for rows whose first value is the table's key. */
@@ -134,13 +134,12 @@ export const datedWriter =
     const asked = Date.now()
     const records = await pull(lastUpdated)
     if (!records.length) return
-    const rows = (completeRefresh ? rowsInPlace : rowsOf)(records, row, location)
+    const makeRows = completeRefresh ? rowsInPlace : rowsOf
+    const rows = makeRows(records, row, location)
     if (!rows.length) return
     const inserts = insertRows('insert or replace', table, columns, latestRows(table, columns, rows, location))
-    await SqliteNewBatchTransaction([...(completeRefresh ? [clearTable(table, needed)] : []), ...inserts], {
-      label,
-      total: records.length,
-    })
+    const statements = completeRefresh ? [clearTable(table, needed), ...inserts] : inserts
+    await SqliteNewBatchTransaction(statements, { label, total: records.length })
     for (const index of indexes) await index()
     // This comes last: if anything before it fails, the next refresh does all of it again.
     await UpdateCache_UpdateLastUpdatedDate(asked, table)

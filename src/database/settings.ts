@@ -66,24 +66,24 @@ export const UpdateTabletDetailValue_ForDetailsName = (
     details: error => `${statementText(error)}\n\n New Value: ${newValue}`,
   })
 
-const syncStatus = (
+const writeSyncStatus = (
   detail: 'syncstatus_synced' | 'syncstatus_lastsynced',
   value: string | number,
   location: string,
-  told: string,
+  subject: string,
   on: Queries,
 ) =>
   run(
     on.insertInto('tabletdetails').orReplace().values({ id: detail, value }),
-    failure(location, `Failed to update ${told}`, 202),
+    failure(location, `Failed to update ${subject}`, 202),
   )
 
 /** `synced` says that nothing waits to be uploaded. */
 export const UpdateTabletSyncedStatus = (synced: boolean, on: Queries = database) =>
-  syncStatus('syncstatus_synced', String(synced), 'UpdateTabletSyncedStatus', 'tablet synced status', on)
+  writeSyncStatus('syncstatus_synced', String(synced), 'UpdateTabletSyncedStatus', 'tablet synced status', on)
 
 export const UpdateTabletLastSyncedDate = (time: number, on: Queries = database) =>
-  syncStatus('syncstatus_lastsynced', time, 'UpdateTabletLastSyncedDate', 'date of last tablet sync', on)
+  writeSyncStatus('syncstatus_lastsynced', time, 'UpdateTabletLastSyncedDate', 'date of last tablet sync', on)
 
 /** Adds the settings that are missing, and leaves those that are there. */
 export async function SettingsTableInitialSetup() {

@@ -7,7 +7,10 @@ export const decodeText = (text: string) => text.replaceAll('%22', '"').replaceA
 export const flagOf = (value: boolean | null | undefined): Flag => (value === true ? 'true' : 'false')
 
 /** For questions that can be unanswered: null is no answer yet. */
-export const yesOrNo = (flag: unknown) => (flag === 'true' ? true : flag === 'false' ? false : null)
+export function yesOrNo(flag: unknown): boolean | null {
+  if (flag === 'true') return true
+  return flag === 'false' ? false : null
+}
 export const flagOrNull = (answer: boolean | null) => (answer === null ? null : flagOf(answer))
 
 /** Several columns have the texts "NULL" or "null" for no value. */
@@ -24,8 +27,8 @@ export type Id = string | number | null | undefined
 
 /** Reads the digits that a text begins with. Null where there are none. */
 export function wholeNumber(value: Id): number | null {
-  const read = parseInt(String(value), 10)
-  return Number.isNaN(read) ? null : read
+  const number = parseInt(String(value), 10)
+  return Number.isNaN(number) ? null : number
 }
 
 /** False for temporary ids. Those of jobs can begin with digits too. */

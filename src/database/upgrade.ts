@@ -10,7 +10,7 @@ import { completeTable } from './tables'
 const entry = { file: 'index', location: 'UpdateDatabase' }
 
 // Versions of the database whose rows need a change. Missing tables and columns are added whatever the version.
-const holdsNewVehicles = [
+const versionsThatHoldNewVehicles = [
   '1.17.03.02',
   '1.17.03.03',
   '1.17.04.01',
@@ -25,8 +25,8 @@ const holdsNewVehicles = [
   '2.2.3.0',
   '2.2.4.0',
 ]
-const queuesAxlesWithoutVehicle = [
-  ...holdsNewVehicles,
+const versionsThatQueueLostAxles = [
+  ...versionsThatHoldNewVehicles,
   '2.3.1.0',
   '2.3.2.0',
   '2.3.3.0',
@@ -37,10 +37,10 @@ const queuesAxlesWithoutVehicle = [
 
 /** Deletes changes of axles that name no vehicle: they can never be sent. */
 async function dropAxlesWithoutVehicle(tx: Queries) {
-  const lost = sql<boolean>`coalesce(vehicleid, '') in ('', 'undefined')`
-  const configs = tx.selectFrom('queue_axleconfigs').select('id').where(lost)
+  const isWithoutVehicle = sql<boolean>`coalesce(vehicleid, '') in ('', 'undefined')`
+  const configs = tx.selectFrom('queue_axleconfigs').select('id').where(isWithoutVehicle)
   await tx.deleteFrom('queue_axles').where('axleconfigqueueid', 'in', configs).execute()
-  await tx.deleteFrom('queue_axleconfigs').where(lost).execute()
+  await tx.deleteFrom('queue_axleconfigs').where(isWithoutVehicle).execute()
 }
 
 /** The old rows lack a code. Without them the next sign-in loads the whole list again. */
@@ -79,9 +79,9 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
         if (name === 'cache_vehiclecheckanswers' && added.includes('userid')) await claimVehicleCheckAnswers(tx)
       }
       await addDatingRows(tx)
-      if (comesFrom(queuesAxlesWithoutVehicle)) await dropAxlesWithoutVehicle(tx)
+      if (comesFrom(versionsThatQueueLostAxles)) await dropAxlesWithoutVehicle(tx)
       await RunRequiredFunctions(
-        [UpdateTableNameTranslations, ...(comesFrom(holdsNewVehicles) ? [releaseNewVehicles] : [])],
+        [UpdateTableNameTranslations, ...(comesFrom(versionsThatHoldNewVehicles) ? [releaseNewVehicles] : [])],
         tx,
       )
       await tx

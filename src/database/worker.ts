@@ -15,12 +15,16 @@ folder.removeEntry = function (name, options) {
 }
 
 /** The database, its write-ahead log, and room for temporary files of SQLite. */
-const files = 6
+const fileCount = 6
 
-async function open() {
+async function openFile() {
   const sqlite3 = await sqlite3InitModule()
-  const pool = await sqlite3.installOpfsSAHPoolVfs({ name: 'brenlow', directory: '/brenlow', initialCapacity: files })
-  await pool.reserveMinimumCapacity(files)
+  const pool = await sqlite3.installOpfsSAHPoolVfs({
+    name: 'brenlow',
+    directory: '/brenlow',
+    initialCapacity: fileCount,
+  })
+  await pool.reserveMinimumCapacity(fileCount)
   const database = new pool.OpfsSAHPoolDb('/database.db')
   // After a page was killed, this library would not use a rollback journal, and half of a transaction would stay. It
   // does replay a write-ahead log, which needs the exclusive lock here.
@@ -28,7 +32,7 @@ async function open() {
   return { sqlite3, database }
 }
 
-export const opened = open()
+export const opened = openFile()
 
 export interface Statement {
   id: number

@@ -1,12 +1,12 @@
-let pressed = () => {}
+let handlePress = () => {}
 
 /** Says what the device's own back button does from now on. */
 export function onBackButton(handler: () => void) {
-  pressed = handler
+  handlePress = handler
 }
 
-/** How often in a row the button can be pressed before it leaves the app. */
-const most = 10
+/** So often in a row the button can be pressed before it leaves the app. */
+const mostEntries = 10
 
 /** Each entry of the history knows how many lie below it, after a reload too. */
 const entriesBelow = () => Number(history.state ?? 0)
@@ -23,13 +23,13 @@ export function watchBackButton() {
   addEventListener(
     'click',
     ({ isTrusted }) => {
-      if (isTrusted && below < most) history.pushState(++below, '')
+      if (isTrusted && below < mostEntries) history.pushState(++below, '')
     },
     { capture: true },
   )
   addEventListener('popstate', () => {
     const isBack = entriesBelow() < below
     below = entriesBelow()
-    if (isBack) pressed()
+    if (isBack) handlePress()
   })
 }

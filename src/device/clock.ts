@@ -1,5 +1,5 @@
-const two = (value: number) => String(value).padStart(2, '0')
-const timeOfDay = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}`
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+const timeOfDay = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
 
 /** The time as log entries carry it: weekday, date, time and zone in English. */
 export const localDateTimeText = (date = new Date()) => date.toString()
@@ -9,11 +9,11 @@ export const localDateTimeText = (date = new Date()) => date.toString()
  * for "no date".
  */
 export function GenerateDisplayDate(milliseconds: number | string | null | undefined): string | -1 {
-  const read = parseInt(String(milliseconds), 10)
-  if (!(read > 0)) return -1
-  const date = new Date(read)
+  const time = parseInt(String(milliseconds), 10)
+  if (!(time > 0)) return -1
+  const date = new Date(time)
   if (Number.isNaN(date.getTime())) return -1
-  return `${date.getFullYear()}/${two(date.getMonth() + 1)}/${two(date.getDate())} ${timeOfDay(date)}`
+  return `${date.getFullYear()}/${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())} ${timeOfDay(date)}`
 }
 
 export function GenerateDisplayTime(input: number | string | Date | null | undefined): string | -1 {

@@ -1,11 +1,11 @@
 import { device } from './stores'
 
 export function deviceIdentifier(): string {
-  const known = device.get('deviceidentifier')
-  if (known) return known
-  const made = crypto.randomUUID()
-  device.set('deviceidentifier', made)
-  return made
+  const stored = device.get('deviceidentifier')
+  if (stored) return stored
+  const created = crypto.randomUUID()
+  device.set('deviceidentifier', created)
+  return created
 }
 
 /** The shorter side decides, since the device can be turned. */

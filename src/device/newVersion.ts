@@ -1,5 +1,5 @@
 /** So long the new version can take to start on a slow device. */
-const patience = 5000
+const longestStart = 5000
 
 /**
  * Starts a new version of the app if one is waiting, and looks for the next. The browser would start it only once all
@@ -11,9 +11,9 @@ export async function takeNewVersion() {
   void registration?.update().catch(() => {})
   // The very first version starts by itself.
   if (!registration?.waiting || !registration.active) return
-  const hasBegun = new Promise<boolean>(begun => {
-    workers!.addEventListener('controllerchange', () => begun(true), { once: true })
-    setTimeout(begun, patience, false)
+  const hasBegun = new Promise<boolean>(resolve => {
+    workers!.addEventListener('controllerchange', () => resolve(true), { once: true })
+    setTimeout(resolve, longestStart, false)
   })
   registration.waiting.postMessage({ type: 'SKIP_WAITING' })
   if (!(await hasBegun)) return

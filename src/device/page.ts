@@ -52,8 +52,9 @@ export function leavesOpen(screen: ScreenName) {
  */
 export function leftOpen(): ScreenName | null {
   const screen = session.get('openScreen') as ScreenName | null
-  const isKnown = session.get('sessiontoken') !== null && session.get('openVersion') === build.CURRENT_VERSION
-  return isKnown && screen !== 'index' ? screen : null
+  const isSignedIn = session.get('sessiontoken') !== null
+  const isSameVersion = session.get('openVersion') === build.CURRENT_VERSION
+  return isSignedIn && isSameVersion && screen !== 'index' ? screen : null
 }
 
 export function openPage(screen: ScreenName) {

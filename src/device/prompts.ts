@@ -14,7 +14,7 @@ export interface Look {
   deletes?: boolean
 }
 
-/** The kinds of questions: what each needs, and what its answer is. */
+/** What is asked in each kind of prompt, and what its answer is. */
 interface Kinds {
   /** Where the text has a blank line, the part before it is shown in bold. */
   alert: { asks: { text: string; icon?: string }; answer: void }
@@ -33,7 +33,7 @@ export type Prompt<K extends Kind = Kind> = {
   } & Kinds[P]['asks']
 }[K]
 
-let last = 0
+let lastId = 0
 
 /** Questions that wait for their answer. The first is on the screen. */
 export const prompts = shallowReactive<Prompt[]>([])
@@ -44,11 +44,11 @@ export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Ki
   const prompt = {
     ...asks,
     kind,
-    id: ++last,
+    id: ++lastId,
     answered: promise,
     answer(value: Kinds[K]['answer']) {
-      const place = prompts.indexOf(prompt)
-      if (place >= 0) prompts.splice(place, 1)
+      const index = prompts.indexOf(prompt)
+      if (index >= 0) prompts.splice(index, 1)
       resolve(value)
     },
   } as unknown as Prompt
@@ -58,6 +58,6 @@ export function ask<K extends Kind>(kind: K, asks: Kinds[K]['asks']): Promise<Ki
 
 /** Resolves once the person has read the text. The same text is not shown twice at a time. */
 export function alert(text: string, icon?: string): Promise<void> {
-  const same = prompts.find(prompt => prompt.kind === 'alert' && prompt.text === text)
-  return same ? (same.answered as Promise<void>) : ask('alert', { text, icon })
+  const shown = prompts.find(prompt => prompt.kind === 'alert' && prompt.text === text)
+  return shown ? (shown.answered as Promise<void>) : ask('alert', { text, icon })
 }

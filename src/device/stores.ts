@@ -83,9 +83,9 @@ const textStore = <Key extends string>(storage: () => Storage, changed?: Changed
 
 let watcher: Changed<DeviceKey> | null = null
 
-/** Calls the function with each change of the device store from now on. */
-export function watchDevice(told: Changed<DeviceKey>) {
-  watcher = told
+/** From now on the function is called after each change of the device store. */
+export function watchDevice(changed: Changed<DeviceKey>) {
+  watcher = changed
 }
 
 /** Lives as long as the window, and outlasts a reload. */

@@ -1,4 +1,4 @@
-import { any, flag, keyed, number, numbered, or, text } from './columns'
+import { any, flag, keyed, number, numbered, text, withDefault } from './columns'
 
 const translations = {
   description_de: text,
@@ -33,10 +33,10 @@ export const cacheTables = {
     fullname: text,
     companyid: number,
     active: flag,
-    isOnStop: or(flag, 'false'),
-    allowFollowupWork: or(flag, 'true'),
+    isOnStop: withDefault(flag, 'false'),
+    allowFollowupWork: withDefault(flag, 'true'),
     ThirdPartyFleetId: number,
-    allowVehicleCreation: or(flag, 'true'),
+    allowVehicleCreation: withDefault(flag, 'true'),
   }),
   cache_vehicledata: keyed({
     id: text,
@@ -50,8 +50,8 @@ export const cacheTables = {
     istrailer: flag,
     osvaxleconfig: text,
     active: any,
-    locationid: or(any, 'NULL'),
-    lastinspected: or(text, 'NULL'),
+    locationid: withDefault(any, 'NULL'),
+    lastinspected: withDefault(text, 'NULL'),
   }),
   cache_vehicleaxledata: numbered({
     id: number,
@@ -178,7 +178,7 @@ export const cacheTables = {
     stockdescription: any,
     quantity: any,
     defaultquantity: any,
-    quantitydifference: or(any, 0),
+    quantitydifference: withDefault(any, 0),
     brandid: any,
     patternid: any,
     sizeid: any,
@@ -197,7 +197,7 @@ export const cacheTables = {
     createddate: any,
     quantitydifference: any,
     wheelposition_ref: any,
-    queued: or(flag, 'false'),
+    queued: withDefault(flag, 'false'),
   }),
   cache_rejectionreasons: keyed({
     rejectionid: number,
@@ -238,8 +238,8 @@ export const cacheTables = {
     wheelPosition: text,
     jobInitiated: flag,
     workitemId: number,
-    quantity: or(number, 1),
-    isAncillaryStock: or(flag, 'false'),
+    quantity: withDefault(number, 1),
+    isAncillaryStock: withDefault(flag, 'false'),
     isSold: flag,
   }),
   cache_requeststock: numbered({
@@ -249,10 +249,10 @@ export const cacheTables = {
     stockCode: text,
     stockLongDescription: text,
     stockId: any,
-    jobComplete: or(flag, 'false'),
+    jobComplete: withDefault(flag, 'false'),
     depotName: text,
     depotId: any,
-    hasStockBeenPicked: or(flag, 'false'),
+    hasStockBeenPicked: withDefault(flag, 'false'),
     quantity: number,
   }),
   livestock_transactions: numbered({
@@ -265,11 +265,11 @@ export const cacheTables = {
     destination: text,
     jobId: text,
     sentDate: text,
-    sent: or(flag, 'false'),
+    sent: withDefault(flag, 'false'),
     vehicleStockId: number,
     wheelPosition: text,
     jobInitiated: flag,
-    quantity: or(number, 1),
+    quantity: withDefault(number, 1),
     transactionCount: any,
   }),
   cache_jobstockdepots: numbered({ id: number, depotId: any, depotName: text, jobId: text }),

@@ -22,7 +22,7 @@ export const number: Column<number> = {}
 export const flag: Column<Flag> = {}
 export const any: Column<string | number> = {}
 
-export const or = <T extends Value>(column: Column<T>, value: string | number): Column<T> => ({
+export const withDefault = <T extends Value>(column: Column<T>, value: string | number): Column<T> => ({
   ...column,
   default: value,
 })

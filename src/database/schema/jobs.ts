@@ -1,4 +1,4 @@
-import { any, flag, keyed, named, number, numbered, or, text } from './columns'
+import { any, flag, keyed, named, number, numbered, text, withDefault } from './columns'
 import { workDone } from './workDone'
 
 export const jobTables = {
@@ -55,27 +55,27 @@ export const jobTables = {
     tabletinitiated: flag,
     totalminutesworked: number,
     completeddate: number,
-    parentjobid: or(text, 'NULL'),
-    locationid: or(text, 'NULL'),
-    quickinspectcomplete: or(flag, 'false'),
-    fullinspectcomplete: or(flag, 'false'),
-    isFleetAuditParent: or(flag, 'false'),
-    isQuickInspect: or(flag, 'false'),
-    isFullInspect: or(flag, 'false'),
-    isIndividualAudit: or(flag, 'false'),
-    originalVehicleId: or(text, 'NULL'),
-    originalVehicleVrm: or(text, 'NULL'),
-    hasVehicleChanged: or(flag, 'false'),
-    timestamp_vehicleChanged: or(text, 'NULL'),
+    parentjobid: withDefault(text, 'NULL'),
+    locationid: withDefault(text, 'NULL'),
+    quickinspectcomplete: withDefault(flag, 'false'),
+    fullinspectcomplete: withDefault(flag, 'false'),
+    isFleetAuditParent: withDefault(flag, 'false'),
+    isQuickInspect: withDefault(flag, 'false'),
+    isFullInspect: withDefault(flag, 'false'),
+    isIndividualAudit: withDefault(flag, 'false'),
+    originalVehicleId: withDefault(text, 'NULL'),
+    originalVehicleVrm: withDefault(text, 'NULL'),
+    hasVehicleChanged: withDefault(flag, 'false'),
+    timestamp_vehicleChanged: withDefault(text, 'NULL'),
     externaljobid: text,
     /** The temporary id of a job that was made on the device. It stays when the server's id takes its place in `id`. */
-    batchnumber: or(text, 'null'),
-    rates_LabourCharge: or(flag, 'false'),
+    batchnumber: withDefault(text, 'null'),
+    rates_LabourCharge: withDefault(flag, 'false'),
     vehicleTypeId: any,
     additionalEmailDestination: text,
     transactionCount: any,
     sitecondition: text,
-    TyreReportMandatory: or(flag, 'false'),
+    TyreReportMandatory: withDefault(flag, 'false'),
     VersionNumOnPause: text,
     /** The fitter has started it here. Until he pauses or completes it, `status` stays as it was. Never sent. */
     begun: flag,

@@ -1,4 +1,4 @@
-import { any, flag, keyed, number, numbered, or, text } from './columns'
+import { any, flag, keyed, number, numbered, text, withDefault } from './columns'
 import { workDone } from './workDone'
 
 export const queueTables = {
@@ -11,9 +11,9 @@ export const queueTables = {
     /** The key of the row with the item's details. Its type says in which table. */
     itemid: number,
     holdinqueue: flag,
-    parentjobid: or(text, 'NULL'),
+    parentjobid: withDefault(text, 'NULL'),
     /** How many uploads could not send it although the server answered. */
-    waited: or(number, 0),
+    waited: withDefault(number, 0),
   }),
 
   pending_recievedbytablet: keyed({ jobid: number, recieveddate: number }),
@@ -27,12 +27,12 @@ export const queueTables = {
     starteddate: any,
     holdinqueue: flag,
     jobcompositeid: text,
-    parentjobid: or(text, 'NULL'),
-    locationid: or(any, 'NULL'),
-    vehiclevrm: or(text, 'null'),
+    parentjobid: withDefault(text, 'NULL'),
+    locationid: withDefault(any, 'NULL'),
+    vehiclevrm: withDefault(text, 'null'),
     transactionCount: any,
     /** How often the server has refused to make it. */
-    refusals: or(number, 0),
+    refusals: withDefault(number, 0),
   }),
 
   pending_newvehicles: keyed({
@@ -44,9 +44,9 @@ export const queueTables = {
     istrailer: flag,
     osvaxleconfig: text,
     holdinqueue: flag,
-    locationid: or(any, 'NULL'),
+    locationid: withDefault(any, 'NULL'),
     /** How often the server has refused it. After the second time nothing waits for it any more. */
-    refusals: or(number, 0),
+    refusals: withDefault(number, 0),
   }),
 
   queue_statusupdates: numbered({
@@ -105,14 +105,14 @@ export const queueTables = {
     lastmodifieddate: number,
     completeddate: number,
     totalminutesworked: number,
-    parentjobid: or(text, 'NULL'),
-    locationid: or(text, 'NULL'),
-    quickinspectcomplete: or(flag, 'false'),
-    fullinspectcomplete: or(flag, 'false'),
-    isFleetAuditParent: or(flag, 'false'),
+    parentjobid: withDefault(text, 'NULL'),
+    locationid: withDefault(text, 'NULL'),
+    quickinspectcomplete: withDefault(flag, 'false'),
+    fullinspectcomplete: withDefault(flag, 'false'),
+    isFleetAuditParent: withDefault(flag, 'false'),
     vehicleid: text,
-    hasVehicleChanged: or(flag, 'false'),
-    rates_LabourCharge: or(flag, 'false'),
+    hasVehicleChanged: withDefault(flag, 'false'),
+    rates_LabourCharge: withDefault(flag, 'false'),
     vehicleTypeId: any,
     additionalEmailDestination: text,
     transactionCount: any,
@@ -179,7 +179,7 @@ export const queueTables = {
     brandid: number,
     patternid: number,
     itemId: any,
-    sent: or(flag, 'false'),
+    sent: withDefault(flag, 'false'),
     companyId: any,
     casingDestinationId: number,
     removalReasonId: number,

@@ -1,4 +1,4 @@
-import { any, flag, number, or, text } from './columns'
+import { any, flag, number, text, withDefault } from './columns'
 
 /** Columns that work items and their copies for the upload share. */
 export const workDone = {
@@ -45,7 +45,7 @@ export const workDone = {
   stockcode: text,
   strecord: any,
   otc_ref: any,
-  CreateFollowupWork: or(any, 'false'),
+  CreateFollowupWork: withDefault(any, 'false'),
   LoadSpeedIndex: text,
   SpeedRating: text,
   isObsolete: any,
