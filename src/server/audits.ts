@@ -12,7 +12,7 @@ export interface Audits {
   all: FleetAuditJobRecord[]
 }
 
-const audits = <Answer>(location: string, take: (jobs: FleetAuditJobRecord[]) => Answer) =>
+const auditsEndpoint = <Answer>(location: string, take: (jobs: FleetAuditJobRecord[]) => Answer) =>
   endpoint<Answer>('/TabletAPI/GetAllFleetAuditJobs_ForFitter', ['apicommon', location], {
     take: (jobs: FleetAuditJobRecord[]) => take(listOf(jobs)),
   })
@@ -25,12 +25,12 @@ export const withParents = (all: FleetAuditJobRecord[]): Audits => ({
 const inStatus = (jobs: FleetAuditJobRecord[], status: number) =>
   withParents(jobs.filter(({ jobStatusId }) => Number(jobStatusId) === status))
 
-export const GetKorvelPausedFleetAuditJobs = audits('GetAllFleetInspectionJobs', jobs => ({
+export const GetKorvelPausedFleetAuditJobs = auditsEndpoint('GetAllFleetInspectionJobs', jobs => ({
   paused: inStatus(jobs, JobStatus.Paused),
   toDo: inStatus(jobs, JobStatus.ToDo),
 }))
-export const GetAllFleetAudits = audits('GetAllFleetAudits', jobs => jobs)
-export const GetAllFleetAuditsToDo = audits('GetAllFleetAuditsToDo', jobs => inStatus(jobs, JobStatus.ToDo))
+export const GetAllFleetAudits = auditsEndpoint('GetAllFleetAudits', jobs => jobs)
+export const GetAllFleetAuditsToDo = auditsEndpoint('GetAllFleetAuditsToDo', jobs => inStatus(jobs, JobStatus.ToDo))
 
 export const GetAllFleetAuditJobs_Count = endpoint<number>('/KorvelAPI/GetAllFleetAuditJobs_COUNT', [
   'apicommon',

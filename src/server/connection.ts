@@ -3,7 +3,7 @@ import { callServer, silence } from './transport'
 
 const timeout = 45_000
 /** So long a step waits for a server that it can do without. */
-const patience = 10_000
+const longestWait = 10_000
 
 interface ConnectionQuality {
   quality: 'ok' | 'none'
@@ -29,7 +29,7 @@ let listening = false
 async function listen() {
   if (listening) return
   listening = true
-  await CheckConnectionToServer(patience).catch(() => {})
+  await CheckConnectionToServer(longestWait).catch(() => {})
   listening = false
 }
 
@@ -38,7 +38,7 @@ async function listen() {
  * says no at once, until the server has answered again.
  */
 export async function isServerThere(): Promise<boolean> {
-  if (!silence.lasts) return (await CheckConnectionToServer(patience)).quality === 'ok'
+  if (!silence.lasts) return (await CheckConnectionToServer(longestWait)).quality === 'ok'
   void listen()
   return false
 }
@@ -59,4 +59,4 @@ export async function askForServer(): Promise<boolean> {
 
 /** Gives null where the answer takes longer than 10 seconds, for work that can go on with the device's own data. */
 export const nullIfSlow = <Answer>(answer: Promise<Answer>): Promise<Answer | null> =>
-  Promise.race([answer, new Promise<null>(late => setTimeout(late, patience, null))])
+  Promise.race([answer, new Promise<null>(resolve => setTimeout(resolve, longestWait, null))])

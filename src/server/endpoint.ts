@@ -16,10 +16,10 @@ export const endpoint =
   <Answer, Values extends unknown[] = []>(
     path: string,
     names: Names | ((...values: Values) => Names) | null,
-    { fields, ...form }: Details<Values, Answer> = {},
+    { fields, ...options }: Details<Values, Answer> = {},
   ) =>
   async (...values: Values): Promise<Answer> => {
-    const call = { path, fields: fields?.(...values), ...form }
+    const call = { path, fields: fields?.(...values), ...options }
     if (!names) return send<Answer>(call)
     return callServer<Answer>(call, ...(typeof names === 'function' ? names(...values) : names))
   }

@@ -73,28 +73,28 @@ export async function nullIfFailed<Answer>(call: Promise<Answer>): Promise<Answe
 }
 
 /** Calls in a row that found no server. Only the first is logged: a day without a signal would fill the log. */
-let calls = 0
+let unansweredCalls = 0
 
 export function noteAnswer() {
-  if (calls > 1)
+  if (unansweredCalls > 1)
     void logInfo({
       file: 'common',
       location: 'foundServer',
       isApiCall: true,
       description: 'The server is back',
-      details: `Calls without an answer: ${calls}`,
+      details: `Calls without an answer: ${unansweredCalls}`,
     })
-  calls = 0
+  unansweredCalls = 0
 }
 
-const most = 2000
-let signingOut = false
+const longestText = 2000
+let isSigningOut = false
 
 /** Nobody waits for this, so that what the fitter has just done is still stored. */
 async function signOut() {
-  signingOut = true
+  isSigningOut = true
   await alert('Invalid Session Token - logging out...')
-  signingOut = false
+  isSigningOut = false
   endSession()
   openPage('index')
 }
@@ -106,10 +106,14 @@ async function signOut() {
 export async function HandleAPIError({ request }: CallFailed, file: string, location: string, earlierSession = false) {
   const { kind, status, statusText, responseText } = request
   if (kind === 'timeout') return
-  if (!isUnansweredStatus(status)) noteAnswer()
-  else if (calls++) return
-  if (status === 401 && signingOut) throw new SignedOut()
-  const data = JSON.stringify({ status, statusText, responseText: responseText.slice(0, most) })
+  if (isUnansweredStatus(status)) {
+    unansweredCalls++
+    if (unansweredCalls > 1) return
+  } else {
+    noteAnswer()
+  }
+  if (status === 401 && isSigningOut) throw new SignedOut()
+  const data = JSON.stringify({ status, statusText, responseText: responseText.slice(0, longestText) })
   void CreateLogEntry({
     file,
     location,

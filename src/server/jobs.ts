@@ -166,8 +166,8 @@ export interface NewJob {
   parentjobid?: string | number | null
 }
 
-const asTexts = (ids: number[] | null) => listOf(ids).map(String)
-const running = (jobs: OnHoldJobRecord[]) =>
+const idsAsTexts = (ids: number[] | null) => listOf(ids).map(String)
+const withoutAudits = (jobs: OnHoldJobRecord[]) =>
   jobs.filter(({ jobTypeId }) => jobTypeId !== JobType.FleetAudit && jobTypeId !== JobType.FleetInspection)
 
 export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
@@ -186,20 +186,20 @@ export const LoadJobPhotos_ForJobId = endpoint<ServerPhotoRecord[], [jobId: Fiel
 export const GetNumberOfJobsOnHold = endpoint<string[]>(
   '/TabletAPI/GetAllJobIDsOfPausedJobs',
   ['home', 'GetNumberOfJobsToDo'],
-  { take: asTexts },
+  { take: idsAsTexts },
 )
 
 /** Fleet audits and their inspections are left out: they have lists of their own. */
 export const LoadJobsOnHold = endpoint<OnHoldJobRecord[]>(
   '/TabletAPI/GetAllJobsOnHold_NoTyres_ForFitterId',
   ['jobsonhold', 'LoadJobsOnHold'],
-  { take: (jobs: OnHoldJobRecord[]) => running(listOf(jobs)) },
+  { take: (jobs: OnHoldJobRecord[]) => withoutAudits(listOf(jobs)) },
 )
 
 export const GetListOfAvailableJobIds = endpoint<string[], [showPaused: boolean]>(
   '/TabletAPI/GetCountOfAvailableJobs',
   ['apicommon', 'TabletAPI/GetCountOfAvailableJobs'],
-  { fields: showPaused => ({ showPaused }), take: asTexts },
+  { fields: showPaused => ({ showPaused }), take: idsAsTexts },
 )
 
 export const LoadJobsToDo = endpoint<AvailableJobRecord[]>(
@@ -260,7 +260,7 @@ export async function linkToParent(
   return { ...reply, isUnlinked: true }
 }
 
-const tell = (description: string, details: string) =>
+const logInitiation = (description: string, details: string) =>
   logInfo({
     file: 'jobcommon',
     location: 'InitiateTabletJob',
@@ -283,21 +283,24 @@ export const newJobFields = (
   tabletVersionNumberAtInitiation: device.get('app_version'),
 })
 
-const initiate = endpoint<NewJobReply | 0, [job: NewJob, transactionCount: Field]>(
+const sendNewJob = endpoint<NewJobReply | 0, [job: NewJob, transactionCount: Field]>(
   '/TabletAPI/InitiateTabletJob',
   ['jobcommon', 'InitiateTabletJob'],
   {
     fields: (job, transactionCount) => newJobFields(job, { transactionCount }),
     failed: ({ request: { kind, status, statusText, responseText } }) => {
       const response = JSON.stringify({ status, statusText, responseText })
-      return tell('Initiation of Job FAILED', `Response: ${response} | Status: ${kind} | Error Details: ${statusText}`)
+      return logInitiation(
+        'Initiation of Job FAILED',
+        `Response: ${response} | Status: ${kind} | Error Details: ${statusText}`,
+      )
     },
   },
 )
 
 /** Has the server create a job that was made on the device. Gives 0 where it did not. */
 export async function InitiateTabletJob(job: NewJob, transactionCount: Field = null): Promise<NewJobReply | 0> {
-  const told: [string, unknown][] = [
+  const sentValues: [string, unknown][] = [
     ['Job Type ID', job.jobTypeId],
     ['Location', job.location],
     ['Fleet ID', job.fleetId],
@@ -307,11 +310,9 @@ export async function InitiateTabletJob(job: NewJob, transactionCount: Field = n
     ['Parent Job ID', job.parentjobid],
     ['Transaction Count', transactionCount],
   ]
-  await tell(
-    'Attempting to initiate tablet job.',
-    `${told.map(([label, value]) => `${label}: ${String(value)}`).join(' | ')}.`,
-  )
-  const reply = await initiate(job, transactionCount)
-  await tell('Initiation of Tablet Job succeeded', `Data: ${JSON.stringify(reply)}`)
+  const details = sentValues.map(([label, value]) => `${label}: ${String(value)}`).join(' | ')
+  await logInitiation('Attempting to initiate tablet job.', `${details}.`)
+  const reply = await sendNewJob(job, transactionCount)
+  await logInitiation('Initiation of Tablet Job succeeded', `Data: ${JSON.stringify(reply)}`)
   return linkToParent(reply, job)
 }

@@ -14,7 +14,7 @@ export interface NewVehicle {
   make: string | null
 }
 
-const tell = (description: string, details: string) =>
+const logCreation = (description: string, details: string) =>
   logInfo({
     file: 'backgroundupload',
     location: 'SendNewVehicleDetails',
@@ -23,7 +23,7 @@ const tell = (description: string, details: string) =>
     details: `Time Stamp = ${localDateTimeText()}| ${details}`,
   })
 
-const page = () => `Current page: ${session.get('currentPage')}`
+const currentPageText = () => `Current page: ${session.get('currentPage')}`
 
 /** Gives 0 where the answer names no vehicle. */
 function idOf(answer: string): number {
@@ -31,7 +31,7 @@ function idOf(answer: string): number {
   return id > 0 ? id : 0
 }
 
-const create = endpoint<number, [vehicle: NewVehicle]>(
+const createVehicle = endpoint<number, [vehicle: NewVehicle]>(
   '/TabletAPI/CreateVehicle',
   ['newjob', 'SendNewVehicleDetails'],
   {
@@ -46,8 +46,8 @@ const create = endpoint<number, [vehicle: NewVehicle]>(
     take: idOf,
     failed: ({ request: { kind, status, statusText, responseText } }) => {
       const response = JSON.stringify({ status, statusText, responseText })
-      return tell(
-        `Vehicle Creation Failed. ${page()}`,
+      return logCreation(
+        `Vehicle Creation Failed. ${currentPageText()}`,
         `Call Data returned : ${response}| textStatus = ${kind}| Error = ${statusText}`,
       )
     },
@@ -58,11 +58,11 @@ const create = endpoint<number, [vehicle: NewVehicle]>(
 export async function SendNewVehicleDetails(vehicle: NewVehicle): Promise<number> {
   const { quality, time } = await CheckConnectionToServer()
   const { vrm, fleetId, fleetNumber, isTrailer, make } = vehicle
-  await tell(
-    `Creating new vehicle. ${page()}| Connection Quality: ${quality}| Ping: ${time}`,
+  await logCreation(
+    `Creating new vehicle. ${currentPageText()}| Connection Quality: ${quality}| Ping: ${time}`,
     `Details = VRM : ${vrm}| FleetId : ${fleetId}| FleetNumber : ${fleetNumber}| isTrailer : ${isTrailer}| Make : ${make}| AWAITING CALLBACK`,
   )
-  const id = await create(vehicle)
-  await tell(`New Vehicle Successfully created. ${page()}`, `Call Data returned : ${id}`)
+  const id = await createVehicle(vehicle)
+  await logCreation(`New Vehicle Successfully created. ${currentPageText()}`, `Call Data returned : ${id}`)
   return id
 }

@@ -172,16 +172,16 @@ type Parameter = 'syncDate' | 'lastUpdateDateTime' | 'policyCreatedOrLastUpdateD
 const since = (parameter: Parameter) => ({ fields: (date: number) => ({ [parameter]: new Date(date) }) })
 const named = (location: string) => ['apicommon', location] as const
 
-const list = <Row>(path: string, location: string, form?: Pick<Call, 'token' | 'answer'>) =>
-  endpoint<Row[]>(path, named(location), { ...form, take: wholeListOf<Row> })
+const list = <Row>(path: string, location: string, options?: Pick<Call, 'token' | 'answer'>) =>
+  endpoint<Row[]>(path, named(location), { ...options, take: wholeListOf<Row> })
 
 /** The caller stores the date of the question. So an answer without a value must not pass for "nothing new". */
 const listSince = <Row>(
   path: string,
   location: string,
   parameter: Parameter = 'syncDate',
-  form?: Pick<Call, 'answer'>,
-) => endpoint<Row[], [date: number]>(path, named(location), { ...since(parameter), ...form, take: wholeListOf<Row> })
+  options?: Pick<Call, 'answer'>,
+) => endpoint<Row[], [date: number]>(path, named(location), { ...since(parameter), ...options, take: wholeListOf<Row> })
 
 const fleetsSince = (location: string) =>
   endpoint<Fleet[], [date: number]>('/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets', named(location), {
@@ -195,8 +195,12 @@ const dataSince = <Row>(path: string, location: string) =>
     take: ({ Data }: { Data: Row[] | null }) => listOf(Data),
   })
 
-const countSince = (path: string, location: string, parameter: Parameter = 'syncDate', form?: Pick<Call, 'answer'>) =>
-  endpoint<number | null, [date: number]>(path, named(location), { ...since(parameter), ...form, take: numberOf })
+const countSince = (
+  path: string,
+  location: string,
+  parameter: Parameter = 'syncDate',
+  options?: Pick<Call, 'answer'>,
+) => endpoint<number | null, [date: number]>(path, named(location), { ...since(parameter), ...options, take: numberOf })
 
 const chunkSince = (path: string, location: string) =>
   endpoint<Policy[], [date: number, lastPolicyId: number]>(path, named(location), {

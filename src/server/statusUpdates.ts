@@ -20,7 +20,7 @@ export interface StatusUpdateRecord {
   transactionCount?: number | null
 }
 
-const push = endpoint<unknown, [update: StatusUpdateRecord]>(
+const sendUpdate = endpoint<unknown, [update: StatusUpdateRecord]>(
   '/TabletAPI/PushStatusUpdate_JSON',
   ['backgroundupload', 'PushStatusUpdate'],
   {
@@ -57,14 +57,14 @@ const push = endpoint<unknown, [update: StatusUpdateRecord]>(
 )
 
 export async function PushStatusUpdate(update: StatusUpdateRecord) {
-  await push(update)
+  await sendUpdate(update)
   const { statusId, transactionCount: count } = update
-  const counted = Number(statusId) === JobStatus.Rejected && count !== null && count !== undefined
+  const isCounted = Number(statusId) === JobStatus.Rejected && count !== null && count !== undefined
   await logInfo({
     file: 'backgroundupload',
     location: 'PushStatusUpdate',
-    description: counted ? 'Transaction Count Increment' : 'N/A WMS',
-    details: counted ? `Before: ${count} After: ${Number(count) + 1} | ${JSON.stringify(update)}` : 'N/A WMS',
+    description: isCounted ? 'Transaction Count Increment' : 'N/A WMS',
+    details: isCounted ? `Before: ${count} After: ${Number(count) + 1} | ${JSON.stringify(update)}` : 'N/A WMS',
     isApiCall: true,
   })
 }

@@ -106,9 +106,9 @@ export async function WmsLogout() {
 const named = (location: string) => ['apicommon', location] as const
 const marked = { answer: 'marked' } as const
 
-const list = <Row>(path: string, location: string | null, form?: Pick<Call, 'answer'>) =>
+const list = <Row>(path: string, location: string | null, options?: Pick<Call, 'answer'>) =>
   endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : named(location), {
-    ...form,
+    ...options,
     take: wholeListOf<Row>,
   })
 
@@ -137,22 +137,22 @@ export const GetVehicleTransactionCount = endpoint<number>(
   },
 )
 
-const itemsOf = (path: string) =>
+const itemsEndpoint = (path: string) =>
   endpoint<WarehouseItem[], [containerName: string, depotId: Field]>(`/LiveStockAPI/${path}`, named(path), {
     fields: (containerName, depotId) => ({ depotId, containerName }),
     take: wholeListOf<WarehouseItem>,
   })
 
 /** Gives what is free in a container of a depot. */
-export const GetItemsByContainer = itemsOf('GetItemsByContainer')
+export const GetItemsByContainer = itemsEndpoint('GetItemsByContainer')
 /** Also gives what is reserved for jobs. */
-export const GetAllItemsByContainerAndDepot = itemsOf('GetAllItemsByContainer')
+export const GetAllItemsByContainerAndDepot = itemsEndpoint('GetAllItemsByContainer')
 
 /** The warehouse answers some questions in JSON and some as plain text. */
 function yesOrNo(answer: boolean | string | null): boolean {
-  const said = String(answer).toLowerCase()
-  if (said !== 'true' && said !== 'false') throw new Error('Neither yes nor no')
-  return said === 'true'
+  const text = String(answer).toLowerCase()
+  if (text !== 'true' && text !== 'false') throw new Error('Neither yes nor no')
+  return text === 'true'
 }
 
 export const CheckContainerExists = endpoint<boolean, [containerName: string, depotId: Field]>(

@@ -26,18 +26,18 @@ const failedWith =
     throw error instanceof CallFailed ? new WriteFailed(error, count) : error
   }
 
-let last: Promise<unknown> = Promise.resolve()
+let lastWrite: Promise<unknown> = Promise.resolve()
 
 /**
  * Asks for the count and sends with it. All writes of the app take turns here, so that no two are sent with the same
  * count.
  */
 export function withTransactionCount<Answer>(send: (count: number) => Promise<Answer>): Promise<Answer> {
-  const turn = last.then(async () => {
+  const turn = lastWrite.then(async () => {
     const count = await GetVehicleTransactionCount().catch(failedWith(null))
     return send(count).catch(failedWith(count))
   })
-  last = turn.catch(() => {})
+  lastWrite = turn.catch(() => {})
   return turn
 }
 
@@ -51,12 +51,12 @@ export async function sendAgainOnConflict<Answer>(send: () => Promise<Answer>): 
   }
 }
 
-let taken = 0
+let acceptedWrites = 0
 /**
  * How many writes the warehouse has accepted. A list of the van's stock that was asked for before the last of them is
  * out of date.
  */
-export const writesTaken = () => taken
+export const writesTaken = () => acceptedWrites
 
 interface Write<Answer> extends Pick<Call, 'tokenIn' | 'answer'> {
   /** Where the log files its failures, if not under the endpoint's name. */
@@ -64,20 +64,20 @@ interface Write<Answer> extends Pick<Call, 'tokenIn' | 'answer'> {
   take?: (answer: never) => Answer
 }
 
-const write =
-  <Answer = unknown>(path: string, { location = path, take, ...form }: Write<Answer> = {}) =>
+const writeEndpoint =
+  <Answer = unknown>(path: string, { location = path, take, ...options }: Write<Answer> = {}) =>
   (fields: Fields) =>
     withTransactionCount(async TransactionCount => {
       const call: Call = {
         path: `/LiveStockAPI/${path}`,
         form: 'form',
         tokenIn: 'address',
-        ...form,
+        ...options,
         take,
         fields: { ...fields, TransactionCount },
       }
       const answer = await callServer<Answer>(call, 'apicommon', location)
-      taken++
+      acceptedWrites++
       device.set('wmsCurrentTransactionCount', String(TransactionCount + 1))
       return answer
     })
@@ -86,24 +86,35 @@ const newItemId = (answer: number | string | null): number => recordOf(numberOf(
 /** Where the warehouse makes no casing, its answer is empty. */
 const casingOrNone = (answer: string) => (answer.trim() ? (JSON.parse(answer) as WarehouseItem | null) : null)
 
-export const MoveItem = write('MoveItem')
-export const LoadItem = write('LoadItem', { take: newItemId })
-export const UnloadItem = write('UnloadItem')
-export const MoveItemByRequestIdDirect = write('MoveItemByRequest', { location: 'MoveItemByRequestIdDirect' })
-export const UpdateLiveStockWheelPosition = write('UpdateWheelPosition', {
+export const MoveItem = writeEndpoint('MoveItem')
+export const LoadItem = writeEndpoint('LoadItem', { take: newItemId })
+export const UnloadItem = writeEndpoint('UnloadItem')
+export const MoveItemByRequestIdDirect = writeEndpoint('MoveItemByRequest', { location: 'MoveItemByRequestIdDirect' })
+export const UpdateLiveStockWheelPosition = writeEndpoint('UpdateWheelPosition', {
   location: 'UpdateLiveStockWheelPosition',
   answer: 'marked',
 })
-export const MoveAncillaryItem = write('MoveAddOnItem', {
+export const MoveAncillaryItem = writeEndpoint('MoveAddOnItem', {
   location: 'MoveAncillaryItem',
   answer: 'marked',
   take: newItemId,
 })
-export const DeleteAncillaryItem = write('DeleteAddOnItem', { location: 'DeleteAncillaryItem', answer: 'marked' })
-export const CreateCasing = write('CreateCasingItem', { location: 'CreateCasing', answer: 'text', take: casingOrNone })
-const complete = write('CompleteInvoice', { answer: 'marked' })
-const accept = write('AcceptInvoice', { answer: 'marked', tokenIn: 'Token' })
-const reject = write('RejectLiveStockInvoice', { location: 'RejectInvoice', answer: 'marked', tokenIn: 'Token' })
+export const DeleteAncillaryItem = writeEndpoint('DeleteAddOnItem', {
+  location: 'DeleteAncillaryItem',
+  answer: 'marked',
+})
+export const CreateCasing = writeEndpoint('CreateCasingItem', {
+  location: 'CreateCasing',
+  answer: 'text',
+  take: casingOrNone,
+})
+const sendCompletion = writeEndpoint('CompleteInvoice', { answer: 'marked' })
+const sendAcceptance = writeEndpoint('AcceptInvoice', { answer: 'marked', tokenIn: 'Token' })
+const sendRejection = writeEndpoint('RejectLiveStockInvoice', {
+  location: 'RejectInvoice',
+  answer: 'marked',
+  tokenIn: 'Token',
+})
 
 /** Audits and their inspections have no invoice, so for them there is nothing to tell the warehouse. */
 const hasInvoice = (jobType: string | number | null) =>
@@ -112,13 +123,13 @@ const hasInvoice = (jobType: string | number | null) =>
   Number(jobType) !== JobType.FleetInspection
 
 export async function CompleteInvoice(jobId: string, jobType: string | number | null) {
-  if (hasInvoice(jobType)) await complete({ VantroID: jobId })
+  if (hasInvoice(jobType)) await sendCompletion({ VantroID: jobId })
 }
 
 export async function AcceptInvoice(jobId: string, jobType: string | number | null) {
-  if (hasInvoice(jobType)) await accept({ JobId: jobId })
+  if (hasInvoice(jobType)) await sendAcceptance({ JobId: jobId })
 }
 
 export async function RejectInvoice(jobId: string, jobType: string | number | null) {
-  if (hasInvoice(jobType)) await reject({ JobId: jobId, VehicleId: device.get('currentWmsVehicleId') })
+  if (hasInvoice(jobType)) await sendRejection({ JobId: jobId, VehicleId: device.get('currentWmsVehicleId') })
 }

@@ -29,35 +29,35 @@ export interface Call {
 /**
  * After so many milliseconds without a sign of life a call is given up. Photos can take long to send on a slow network.
  */
-const patience = { sending: 15 * 60_000, silence: 60_000 }
+const longestSilence = { small: 60_000, large: 15 * 60_000 }
 
 /** `lasts` is true from a check of the connection that had no answer until the server answers anything. */
 export const silence = { lasts: false }
 
 /** Gives the call up when nothing has come for too long. A `timeout` of the caller limits the whole call instead. */
-function watch(call: Call) {
+function watchForSilence(call: Call) {
   const control = new AbortController()
-  const small = call.form === undefined || call.form === 'query' || call.form === 'form'
-  const limit = call.timeout ?? (small ? patience.silence : patience.sending)
-  const start = () => setTimeout(() => control.abort(new DOMException('No answer', 'TimeoutError')), limit)
-  let timer = start()
+  const isSmall = call.form === undefined || call.form === 'query' || call.form === 'form'
+  const limit = call.timeout ?? (isSmall ? longestSilence.small : longestSilence.large)
+  const startTimer = () => setTimeout(() => control.abort(new DOMException('No answer', 'TimeoutError')), limit)
+  let timer = startTimer()
   return {
     signal: control.signal,
-    heard: () => {
+    noteSignOfLife: () => {
       if (call.timeout !== undefined) return
       clearTimeout(timer)
-      timer = start()
+      timer = startTimer()
     },
     end: () => clearTimeout(timer),
   }
 }
 
-async function textOfAnswer(answer: Response, heard: () => void): Promise<string> {
+async function textOfAnswer(answer: Response, noteSignOfLife: () => void): Promise<string> {
   const reader = answer.body?.getReader()
   const decoder = new TextDecoder()
   let text = ''
   for (;;) {
-    heard()
+    noteSignOfLife()
     const part = await reader?.read()
     if (!part || part.done) return text + decoder.decode()
     text += decoder.decode(part.value, { stream: true })
@@ -78,12 +78,10 @@ function requestOf({
 }: Call): [string, RequestInit] {
   const address = `${device.get('connectionstring')}${path}`
   const token = call.token === undefined ? session.get('sessiontoken') : call.token
-  const encoded = () =>
-    new URLSearchParams(
-      Object.entries(
-        call.token === null || tokenIn === 'address' ? fields : { [tokenIn ?? 'token']: token, ...fields },
-      ).map(([name, value]) => [name, textOf(value)]),
-    )
+  const hasTokenField = call.token !== null && tokenIn !== 'address'
+  const sentFields = hasTokenField ? { [tokenIn ?? 'token']: token, ...fields } : fields
+  const encodeFields = () =>
+    new URLSearchParams(Object.entries(sentFields).map(([name, value]) => [name, textOf(value)]))
   const json = (value: unknown) => ({
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
@@ -91,11 +89,11 @@ function requestOf({
   })
   switch (form) {
     case 'query': {
-      const query = encoded().toString()
+      const query = encodeFields().toString()
       return [query ? `${address}?${query}` : address, { method: 'GET' }]
     }
     case 'form':
-      return [tokenIn === 'address' ? `${address}?token=${token}` : address, { method: 'POST', body: encoded() }]
+      return [tokenIn === 'address' ? `${address}?token=${token}` : address, { method: 'POST', body: encodeFields() }]
     case 'json':
       return [address, json({ token, ...(body as object) })]
     case 'address':
@@ -113,22 +111,22 @@ function requestOf({
 export async function send<T>(call: Call): Promise<T> {
   const failure: FailedRequest = { kind: 'error', status: 0, statusText: '', responseText: '' }
   const [address, init] = requestOf(call)
-  const { signal, heard, end } = watch(call)
+  const { signal, noteSignOfLife, end } = watchForSilence(call)
   try {
     // No answer may come from a cache, since some of the GETs change something on the server. A POST follows no
     // redirect: it could take a password to another server.
     const redirect = init.method === 'POST' ? 'error' : 'follow'
     const response = await fetch(address, { ...init, cache: 'no-store', redirect, signal })
     // An answer that breaks off counts as none, so the status is only set once all of it is there.
-    failure.responseText = await textOfAnswer(response, heard)
+    failure.responseText = await textOfAnswer(response, noteSignOfLife)
     silence.lasts = false
     Object.assign(failure, { status: response.status, statusText: response.statusText })
     if (!response.ok) throw new Error(response.statusText)
     failure.kind = 'parsererror'
-    const marked = response.headers.get('Content-Type')?.includes('json') ?? false
-    const asText = call.answer === 'text' || (call.answer === 'marked' && !marked)
-    if (asText && failure.responseText.trimStart().startsWith('<')) throw new Error('A page from somebody on the way')
-    const answer = (asText ? failure.responseText : JSON.parse(failure.responseText)) as never
+    const isMarkedAsJson = response.headers.get('Content-Type')?.includes('json') ?? false
+    const isText = call.answer === 'text' || (call.answer === 'marked' && !isMarkedAsJson)
+    if (isText && failure.responseText.trimStart().startsWith('<')) throw new Error('A page from somebody on the way')
+    const answer = (isText ? failure.responseText : JSON.parse(failure.responseText)) as never
     return (call.take ? call.take(answer) : answer) as T
   } catch (error) {
     if (error instanceof NoList) throw error

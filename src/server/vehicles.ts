@@ -51,13 +51,13 @@ interface ServerFleetRecord {
   VehicleCreationAllowed: boolean
 }
 
-const details = (location: string, file = 'apicommon') =>
+const detailsEndpoint = (location: string, file = 'apicommon') =>
   endpoint<KorvelVehicleRecord | null, [vehicleId: Field]>('/KorvelAPI/GetVehicleDetails', [file, location], {
     fields: vehicleId => ({ vehicleId }),
   })
 
-export const GetKorvelVehicleDetailsById = details('GetKorvelVehicleDetailsById')
-export const pullVehicle = details('LoadJobDetails', 'jobsonhold')
+export const GetKorvelVehicleDetailsById = detailsEndpoint('GetKorvelVehicleDetailsById')
+export const pullVehicle = detailsEndpoint('LoadJobDetails', 'jobsonhold')
 
 export const pullFleet = endpoint<ServerFleetRecord | null, [fleetId: number]>(
   '/KorvelFleetAPI/LoadFleetDetails',
