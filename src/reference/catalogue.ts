@@ -61,7 +61,7 @@ const nameReader =
     table: 'cache_tyrebranddata' | 'cache_tyrepatterndata' | 'cache_tyresizedata',
     column: string,
     location: string,
-    told: string,
+    subject: string,
   ) =>
   async (key: Id, on: Queries = database): Promise<string | -1> => {
     const number = wholeNumber(key)
@@ -69,7 +69,7 @@ const nameReader =
     const name = sql<{
       name: string | null
     }>`select ${sql.ref(column)} as name from ${sql.table(table)} where id = ${number}`
-    const row = await oneDecoded(raw(name, on), failure(location, `Failed to read ${told} ${number}`, 203))
+    const row = await oneDecoded(raw(name, on), failure(location, `Failed to read ${subject} ${number}`, 203))
     return row ? (row.name ?? '') : -1
   }
 

@@ -44,7 +44,7 @@ type DescribedTable = 'cache_workitemtypes' | 'cache_tyreremovalreasons' | 'cach
 
 interface DescribedList<Name extends DescribedTable, Record> extends Omit<List<Name, Record>, 'row'> {
   location: string
-  told: string
+  subject: string
   pull: () => Promise<Record[]>
   row: (record: Record, description: string) => (string | number | null)[]
 }
@@ -56,7 +56,7 @@ const describedWriter =
     columns,
     row,
     location,
-    told,
+    subject,
     pull,
   }: DescribedList<Name, Record>) =>
   async () => {
@@ -66,14 +66,14 @@ const describedWriter =
     const rows = rowsInPlace(records, record => row(record, describe(record, suffix)), location)
     await storeRows(
       insertRows('insert or replace', table, columns, rows),
-      failure(location, `Failed to update ${told}`, 201),
+      failure(location, `Failed to update ${subject}`, 201),
     )
     if (table !== 'cache_tyreremovalreasons') await UpdateCache_UpdateLastUpdatedDate(Date.now(), table)
   }
 
 export const UpdateCache_WorkItemTypes = describedWriter({
   location: 'UpdateCache_WorkItemTypes',
-  told: 'work item type cache',
+  subject: 'work item type cache',
   pull: CacheDataPull_WorkItemTypes,
   table: 'cache_workitemtypes',
   columns: ['id', 'description', 'classificationid'],
@@ -82,7 +82,7 @@ export const UpdateCache_WorkItemTypes = describedWriter({
 
 export const UpdateCache_TyreRemovalReasons = describedWriter({
   location: 'UpdateCache_TyreRemovalReasons',
-  told: 'tyre removal reasons',
+  subject: 'tyre removal reasons',
   pull: CacheDataPull_TyreRemovalReasons,
   table: 'cache_tyreremovalreasons',
   columns: ['id', 'description', 'names'],
@@ -91,7 +91,7 @@ export const UpdateCache_TyreRemovalReasons = describedWriter({
 
 export const UpdateCache_CasingDestinations = describedWriter({
   location: 'UpdateCache_CasingDestinations',
-  told: 'cached casing destinations',
+  subject: 'cached casing destinations',
   pull: CacheDataPull_CasingDestinations,
   table: 'cache_casingdestinations',
   columns: ['id', 'description'],

@@ -5,37 +5,46 @@ import { allDecoded, raw, run } from '@/database/query'
 import { clearTable, storeRows } from '@/database/rows'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
 
+const lists = {
+  brands: {
+    name: 'CommonBrands',
+    table: 'cache_commonbrands',
+    columns: ['brandid', 'brandname'],
+    catalogue: 'cache_tyrebranddata',
+    catalogueColumns: ['id', 'name'],
+  },
+  sizes: {
+    name: 'CommonSizes',
+    table: 'cache_commonsizes',
+    columns: ['sizeid', 'size', 'sizekey_2'],
+    catalogue: 'cache_tyresizedata',
+    catalogueColumns: ['id', 'size', 'sizekey_2'],
+  },
+} as const
+
+const joinNames = (columns: readonly string[]) => sql.join(columns.map(column => sql.ref(column)))
+
 /** Replaces the list by those of the company's favourites that the catalogue has. */
-async function replace(kind: 'brands' | 'sizes', ids: readonly number[]) {
-  const [table, catalogue, columns, source] =
-    kind === 'brands'
-      ? (['cache_commonbrands', 'cache_tyrebranddata', ['brandid', 'brandname'], ['id', 'name']] as const)
-      : ([
-          'cache_commonsizes',
-          'cache_tyresizedata',
-          ['sizeid', 'size', 'sizekey_2'],
-          ['id', 'size', 'sizekey_2'],
-        ] as const)
-  const names = (list: readonly string[]) => sql.join(list.map(name => sql.ref(name)))
-  const name = kind === 'brands' ? 'CommonBrands' : 'CommonSizes'
+async function replaceList(kind: keyof typeof lists, ids: readonly number[]) {
+  const { name, table, columns, catalogue, catalogueColumns } = lists[kind]
   await transaction(async tx => {
     await storeRows([clearTable(table)], timedFailure(`Delete${name}`, `Failed to delete common ${kind}`), tx)
-    const favourites = sql`select ${names(source)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
+    const favourites = sql`select ${joinNames(catalogueColumns)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
     await run(
-      raw(sql`insert or replace into ${sql.table(table)} (${names(columns)}) ${favourites}`, tx),
+      raw(sql`insert or replace into ${sql.table(table)} (${joinNames(columns)}) ${favourites}`, tx),
       failure(`UpdateCache_${name}`, `Failed to update common ${kind}`, 204),
     )
   })
 }
 
 export const UpdateCache_CommonBrands = async () =>
-  replace(
+  replaceList(
     'brands',
     (await CacheDataPull_CommonBrandIds()).map(({ TyreBrandId }) => TyreBrandId),
   )
 
 export const UpdateCache_CommonSizes = async () =>
-  replace(
+  replaceList(
     'sizes',
     (await CacheDataPull_CommonSizeIds()).map(({ TyreSizeId }) => TyreSizeId),
   )

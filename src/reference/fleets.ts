@@ -12,7 +12,7 @@ import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { GetActiveFleets, GetDeactivatedFleets, type Fleet } from '@/server/pulls'
 import { pullFleet } from '@/server/vehicles'
 
-const names = (name: string, code: string | null) => ({
+const namesOf = (name: string, code: string | null) => ({
   name: requiredText(name),
   fleetcode: textOr(code, 'null'),
   fullname: code ? `${requiredText(name)} [${requiredText(code)}]` : requiredText(name),
@@ -39,7 +39,7 @@ export const UpdateCachedFleets = datedWriter({
     'allowVehicleCreation',
   ],
   row: (fleet: Fleet) => {
-    const { name, fleetcode, fullname } = names(fleet.FleetName, fleet.FleetCode)
+    const { name, fleetcode, fullname } = namesOf(fleet.FleetName, fleet.FleetCode)
     return [
       requiredId(fleet.FleetId),
       name,
@@ -91,12 +91,13 @@ export async function RemoveDeactivatedFleets() {
   if (!(await DeleteDeactivatedFleets(fleetIds))) await UpdateCache_UpdateLastDeletedDate(asked, 'cache_fleetdata')
 }
 
-const fleet = (fleetId: Id, on: Queries) => on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))
+const selectFleet = (fleetId: Id, on: Queries) =>
+  on.selectFrom('cache_fleetdata').where('id', '=', wholeNumber(fleetId))
 
 /** Gives "Unknown" without an id, and an empty text where the device does not know the fleet. */
 export async function GetFleetName_ForFleetId(fleetId: Id, on: Queries = database): Promise<string> {
   if (fleetId === null || fleetId === undefined) return 'Unknown'
-  const row = await oneDecoded(fleet(fleetId, on).select('fullname'), {
+  const row = await oneDecoded(selectFleet(fleetId, on).select('fullname'), {
     location: 'GetFleetName_ForFleetId',
     description: 'Failed to retrive fleet name',
     code: 203,
@@ -123,9 +124,9 @@ export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { flee
         `Time Stamp = ${localDateTimeText()}|    Error: ${message(error)}|    Vehicle Details: ${JSON.stringify(vehicles)}`,
     },
   )
-  const known = new Map<number | null, (typeof fleets)[number]>(fleets.map(row => [row.id, row]))
+  const fleetsById = new Map<number | null, (typeof fleets)[number]>(fleets.map(row => [row.id, row]))
   for (const vehicle of vehicles) {
-    const row = known.get(wholeNumber(vehicle.fleetid))
+    const row = fleetsById.get(wholeNumber(vehicle.fleetid))
     Object.assign(
       vehicle,
       vehicle.fleetid === null || vehicle.fleetid === undefined
@@ -138,17 +139,17 @@ export async function GetFleetName_ForFleetId_Recursively<Vehicle extends { flee
 
 export const GetFleetRecord_ByFleetId = (fleetId: Id, on: Queries = database) =>
   oneDecoded(
-    fleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']),
+    selectFleet(fleetId, on).select(['id', 'fullname', 'ThirdPartyFleetId', 'companyid']),
     timedFailure('GetFleetRecord_ByFleetId', `Failed to get fleet for fleet id ${fleetId}`),
   )
 
 export const GetFleetCompanyId = (fleetId: Id, on: Queries = database) =>
-  one(fleet(fleetId, on).select('companyid'), timedFailure('GetTabletFleet_ById', 'Failed to get fleet'))
+  one(selectFleet(fleetId, on).select('companyid'), timedFailure('GetTabletFleet_ById', 'Failed to get fleet'))
 
 export async function GetCompanyByFleetId(fleetId: Id, on: Queries = database) {
   const location = 'GetCompanyByFleetId'
   const row = await one(
-    fleet(fleetId, on).select('companyid'),
+    selectFleet(fleetId, on).select('companyid'),
     timedFailure(location, `Failed to get fleet for Fleet ID ${fleetId}.`),
   )
   if (!row) return null
@@ -160,7 +161,7 @@ export async function GetCompanyByFleetId(fleetId: Id, on: Queries = database) {
 
 export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promise<boolean> {
   const row = await one(
-    fleet(fleetId, on).select('isOnStop'),
+    selectFleet(fleetId, on).select('isOnStop'),
     failure('IsFleetOnStop', `Failed to get on stop status for fleet ${fleetId}`, 203),
   )
   return row?.isOnStop === 'true'
@@ -169,7 +170,7 @@ export async function IsFleetOnStop(fleetId: Id, on: Queries = database): Promis
 /** No value means yes: an older version of the app has stored fleets without one. */
 export async function AllowFollowUpWorkForFleet(fleetId: Id, on: Queries = database): Promise<boolean> {
   const row = await one(
-    fleet(fleetId, on).select('allowFollowupWork'),
+    selectFleet(fleetId, on).select('allowFollowupWork'),
     timedFailure('AllowFollowUpWorkForFleet', `Failed to get followup setting for fleet ID ${fleetId}`),
   )
   return (row?.allowFollowupWork ?? 'true') === 'true'
@@ -201,7 +202,7 @@ async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
       .orReplace()
       .values({
         id: fleetId,
-        ...names(record.FleetName, record.FleetCode),
+        ...namesOf(record.FleetName, record.FleetCode),
         companyid: record.CompanyId,
         isOnStop: flagOf(record.OnStop),
         allowFollowupWork: flagOf(record.FollowUpJobsEnabled),
@@ -222,7 +223,7 @@ export async function CheckIfFleetExists(fleetId: Id) {
   const number = wholeNumber(fleetId)
   if (!number) return
   const row = await one(
-    fleet(number, database).select('id'),
+    selectFleet(number, database).select('id'),
     failure('CheckIfFleetExists', 'Failed to check if fleet exists in local cache', 203),
   )
   if (!row) await DownloadAndStoreFleetDetails_ForFleetid(number)

@@ -98,14 +98,14 @@ export const cachingPolicies = 'Caching policy details...'
 /** Downloads policies in chunks. Each asks for the ids above the last one of the chunk before. */
 async function cachePolicies(pull: typeof CacheDataPull_CreatedPolicyDetails, since: number) {
   let count = 0
-  let last = 0
+  let lastId = 0
   for (;;) {
-    const chunk = await pull(since, last)
+    const chunk = await pull(since, lastId)
     count += chunk.length
     progress.value = `${cachingPolicies}${count}`
     if (!chunk.length) return
     await UpdatePolicyDetails(chunk)
-    last = chunk.at(-1)!.PolicyId
+    lastId = chunk.at(-1)!.PolicyId
   }
 }
 
@@ -155,7 +155,7 @@ export async function RemoveDeactivatedPolicyFleetLinks() {
   await UpdateCache_UpdateLastDeletedDate(asked, 'cache_policyfleetlinks')
 }
 
-const shown = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as const
+const shownColumns = ['cache_policydetails.PolicyId', 'PolicyName', 'PolicyContent'] as const
 
 /** Gives the policies linked to the fleet, or null. */
 export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries = database) =>
@@ -165,7 +165,7 @@ export const GetTabletPolicyDetails_ByFleetId = async (fleetId: Id, on: Queries 
         .selectFrom('cache_policydetails')
         .innerJoin('cache_policyfleetlinks', 'cache_policyfleetlinks.policyId', 'cache_policydetails.PolicyId')
         .where('cache_policyfleetlinks.fleetId', '=', wholeNumber(fleetId))
-        .select(shown),
+        .select(shownColumns),
       failure('GetTabletPolicyDetails_ByFleetId', 'Failed to retrieve policy details', 205),
     ),
   )
@@ -175,7 +175,7 @@ export const GetCompanyPolicies_ByFleetCompanyId = (companyId: Id, on: Queries =
   allDecoded(
     on
       .selectFrom('cache_policydetails')
-      .select(shown)
+      .select(shownColumns)
       .where('FleetId', '=', 0)
       .where('CompanyId', '=', wholeNumber(companyId)),
     failure('GetCompanyPolicies_ByFleetCompanyId', 'Failed to retrieve policy details', 205),

@@ -62,7 +62,7 @@ export interface Tyre {
   speedRating?: Id
 }
 
-const unknown = (value: Id) => value === null || value === undefined || String(value) === '-1'
+const isUnknown = (value: Id) => value === null || value === undefined || String(value) === '-1'
 
 /** Products store an empty text for "none". */
 const indexText = (value: Id) => (String(value) === 'NONE' || String(value) === '-2' ? '' : String(value))
@@ -85,7 +85,7 @@ export async function GetLoadIndexes(tyre: Tyre, on: Queries = database): Promis
 export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promise<string[]> {
   let links = linksOf(tyre, on).select('speedRating as value')
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
-  if (!unknown(tyre.loadIndex) && wholeNumber(tyre.loadIndex) !== 0)
+  if (!isUnknown(tyre.loadIndex) && wholeNumber(tyre.loadIndex) !== 0)
     links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
   return (await all(links, failure('GetSpeedRatings', 'Unable to get speed ratings', 201))).map(
     ({ value }) => value ?? '',
@@ -97,8 +97,8 @@ export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promi
   let links = linksOf(tyre, on).select('isRemould as value')
   const pattern = wholeNumber(tyre.patternId)
   if (pattern !== null && pattern !== -1 && pattern !== 0) links = links.where('patternid', '=', pattern)
-  if (!unknown(tyre.loadIndex)) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
-  if (!unknown(tyre.speedRating)) links = links.where('speedRating', '=', indexText(tyre.speedRating))
+  if (!isUnknown(tyre.loadIndex)) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
+  if (!isUnknown(tyre.speedRating)) links = links.where('speedRating', '=', indexText(tyre.speedRating))
   return (await all(links, failure('GetNewOrRemould', 'Unable to get is remould', 201))).map(({ value }) => value ?? '')
 }
 
@@ -118,8 +118,9 @@ const exactly = ({ brandId, sizeId, patternId, loadIndex, speedRating }: Tyre, i
 /** True only if all products with these values are obsolete. */
 export async function IsProductObsolete(tyre: Tyre, isRemould: Choice, on: Queries = database): Promise<boolean> {
   const { brandId, patternId, loadIndex, speedRating } = tyre
-  const chosen = (key: Id) => (wholeNumber(key) ?? 0) > 0
-  if (!chosen(brandId) || !chosen(patternId) || String(loadIndex) === '-1' || String(speedRating) === '-1') return false
+  const isChosen = (key: Id) => (wholeNumber(key) ?? 0) > 0
+  if (!isChosen(brandId) || !isChosen(patternId) || String(loadIndex) === '-1' || String(speedRating) === '-1')
+    return false
   const links = await all(
     exactly(tyre, isRemould, on).select('isObsolete'),
     failure('IsProductObsolete', 'Unable to validate is obsolete', 201),

@@ -2,7 +2,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { allDecoded, one, run } from '@/database/query'
 import { requiredId, wholeWriter, requiredText, textOr } from '@/database/rows'
-import { flagOf } from '@/database/text'
+import { flagOf, flagOrNull } from '@/database/text'
 import {
   GetRiskAssessmentQuestionJobTypes,
   GetRiskAssessmentQuestions,
@@ -108,8 +108,6 @@ export interface Answer {
   isRiskReduced?: boolean | null
 }
 
-const choice = (value?: boolean | null) => (value === null || value === undefined ? null : flagOf(value))
-
 /** Stores all answers or none, so that a second attempt stores none twice. */
 export const InsertAnswers = (answers: readonly Answer[], on: Queries = database) =>
   transaction(async tx => {
@@ -124,9 +122,9 @@ export const InsertAnswers = (answers: readonly Answer[], on: Queries = database
             questionType: answer.questionType,
             questionIsParent: flagOf(answer.questionIsParent),
             jobId: answer.jobId,
-            isYesSelected: choice(answer.isYesSelected),
+            isYesSelected: flagOrNull(answer.isYesSelected ?? null),
             riskReductionAction: textOr(answer.riskReductionAction, null),
-            isRiskReduced: choice(answer.isRiskReduced),
+            isRiskReduced: flagOrNull(answer.isRiskReduced ?? null),
           }),
         failure('InsertAnswers', 'Failed to insert risk assessment answers', 201),
       )

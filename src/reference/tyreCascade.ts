@@ -36,7 +36,7 @@ export const noTyre = (): ChosenTyre => ({
   isObsolete: null,
 })
 
-const before = (field: IdentityField, { isShown }: TyreRules) =>
+const fieldAbove = (field: IdentityField, { isShown }: TyreRules) =>
   identityFields.slice(0, identityFields.indexOf(field)).filter(isShown).at(-1)
 
 /** A field can be filled once the one before it has a value. One that has a value can always be changed. */
@@ -46,16 +46,16 @@ export function isLocked(
   rules: TyreRules,
 ): boolean {
   if (rules.isFixed?.(field) || (field === 'neworremould' && isDecided)) return true
-  const previous = before(field, rules)
+  const above = fieldAbove(field, rules)
   return (
-    previous !== undefined &&
-    !values[previous] &&
+    above !== undefined &&
+    !values[above] &&
     !rules.isFree?.(field) &&
     !(field === 'neworremould' && values.neworremould)
   )
 }
 
-function askedBy(values: TyreIdentity, { isShown, hasPattern }: TyreRules) {
+function filterOf(values: TyreIdentity, { isShown, hasPattern }: TyreRules) {
   const idOf = (field: 'brand' | 'size' | 'pattern' | 'loadindex' | 'speedrating') =>
     isShown(field) ? (values[field]?.value ?? null) : null
   return {
@@ -77,28 +77,29 @@ const listOf = (stored: readonly string[]) => [
 ]
 
 async function offersFor(values: TyreIdentity, rules: TyreRules): Promise<ChosenTyre['offered']> {
-  const asked = askedBy(values, rules)
-  const opens = (field: 'loadindex' | 'speedrating') => {
-    const previous = before(field, rules)
-    return rules.isShown(field) && (!previous || values[previous] !== null)
+  const filter = filterOf(values, rules)
+  const isOffered = (field: 'loadindex' | 'speedrating') => {
+    const above = fieldAbove(field, rules)
+    return rules.isShown(field) && (!above || values[above] !== null)
   }
   return {
-    loadindex: opens('loadindex') ? listOf(await GetLoadIndexes(asked)) : [],
-    speedrating: opens('speedrating') ? listOf(await GetSpeedRatings(asked)) : [],
+    loadindex: isOffered('loadindex') ? listOf(await GetLoadIndexes(filter)) : [],
+    speedrating: isOffered('speedrating') ? listOf(await GetSpeedRatings(filter)) : [],
   }
 }
 
-async function decide(values: TyreIdentity, rules: TyreRules) {
-  const flags = await GetNewOrRemould(askedBy(values, rules))
-  return flags.length === 1 ? (flags[0] === 'true' ? 2 : 1) : null
+async function decideNewOrRemould(values: TyreIdentity, rules: TyreRules) {
+  const flags = await GetNewOrRemould(filterOf(values, rules))
+  if (flags.length !== 1) return null
+  return flags[0] === 'true' ? 2 : 1
 }
 
-const isObsolete = (values: TyreIdentity, rules: TyreRules) =>
-  IsProductObsolete(askedBy(values, rules), values.neworremould !== 1)
+const checkObsolete = (values: TyreIdentity, rules: TyreRules) =>
+  IsProductObsolete(filterOf(values, rules), values.neworremould !== 1)
 
 /** For a tyre whose values were copied from another one. */
 export async function judgeTyre(tyre: ChosenTyre, rules: TyreRules) {
-  if (tyre.values.neworremould) tyre.isObsolete = await isObsolete(tyre.values, rules)
+  if (tyre.values.neworremould) tyre.isObsolete = await checkObsolete(tyre.values, rules)
 }
 
 export const valueOf = (chosen: TyreIdentity[IdentityField]) =>
@@ -128,20 +129,22 @@ export async function chooseTyre<Field extends IdentityField>(
       values.brand &&
       values.size &&
       (await CheckSizeExistsForBrand(values.brand.value, values.size.value))
-    for (const next of identityFields.slice(identityFields.indexOf(field) + 1, -1)) {
-      if (!(next === 'size' && keepsSize) && !rules.isFixed?.(next)) Object.assign(values, { [next]: null })
+    const fieldsBelow = identityFields.slice(identityFields.indexOf(field) + 1, -1)
+    for (const below of fieldsBelow) {
+      const isKept = rules.isFixed?.(below) || (below === 'size' && keepsSize)
+      if (!isKept) Object.assign(values, { [below]: null })
     }
     isDecided = false
-    if (!rules.isFixed?.('neworremould') && values[before('neworremould', rules) ?? 'speedrating']) {
-      values.neworremould = await decide(values, rules)
+    if (!rules.isFixed?.('neworremould') && values[fieldAbove('neworremould', rules) ?? 'speedrating']) {
+      values.neworremould = await decideNewOrRemould(values, rules)
       isDecided = values.neworremould !== null
     }
   }
   const offered = await offersFor(values, rules)
-  const flag =
-    values.neworremould && (field === 'neworremould' || isDecided) ? await isObsolete(values, rules) : tyre.isObsolete
+  const isNewlyKnown = values.neworremould && (field === 'neworremould' || isDecided)
+  const isObsolete = isNewlyKnown ? await checkObsolete(values, rules) : tyre.isObsolete
   Object.assign(tyre.values, values)
-  Object.assign(tyre, { offered, isDecided, isObsolete: flag })
+  Object.assign(tyre, { offered, isDecided, isObsolete })
 }
 
 /**
@@ -155,8 +158,8 @@ export async function fillTyre(tyre: ChosenTyre, known: TyreIdentity, rules: Tyr
 
 /** Offers the alternatives for each value of stored work, and changes none of them. */
 export async function offerFor(tyre: ChosenTyre, rules: TyreRules) {
-  const isComplete = tyre.values[before('neworremould', rules) ?? 'speedrating'] !== null
-  const decided = isComplete && tyre.values.neworremould ? await decide(tyre.values, rules) : null
+  const isComplete = tyre.values[fieldAbove('neworremould', rules) ?? 'speedrating'] !== null
+  const decided = isComplete && tyre.values.neworremould ? await decideNewOrRemould(tyre.values, rules) : null
   const offered = await offersFor(tyre.values, rules)
   Object.assign(tyre, { offered, isDecided: decided !== null && decided === tyre.values.neworremould })
 }

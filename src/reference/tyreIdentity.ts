@@ -16,8 +16,10 @@ export function indexChoice(stored: string | null): Choice | null {
 }
 
 /** A work item says in two columns whether its tyre is new or a remould. */
-export const isRemouldOf = (isNew: string | null, isRemould: string | null) =>
-  isNew === 'true' ? false : isRemould === 'true' ? true : null
+export function isRemouldOf(isNew: string | null, isRemould: string | null): boolean | null {
+  if (isNew === 'true') return false
+  return isRemould === 'true' ? true : null
+}
 
 export interface StoredTyre {
   brandId: Id

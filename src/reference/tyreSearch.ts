@@ -16,8 +16,8 @@ function search(kind: 'brand' | 'size' | 'pattern', which: RawBuilder<SqlBool>):
     pattern: ['cache_tyrepatterndata', 'pattern_combined'],
   }[kind]
   const text = sql.ref(column!)
-  const alert = `Failed to read tyre ${kind} data to update search`
-  const failure: Failure = { location: 'RefreshDataSource', description: alert, code: 201, alert }
+  const description = `Failed to read tyre ${kind} data to update search`
+  const failure: Failure = { location: 'RefreshDataSource', description, code: 201, alert: description }
   return allDecoded(
     raw(
       sql<Choice>`select id as value, ${text} as text from ${sql.table(table!)} as listed where ${which} order by ${text} limit 15`,
@@ -27,7 +27,8 @@ function search(kind: 'brand' | 'size' | 'pattern', which: RawBuilder<SqlBool>):
   )
 }
 
-const isSold = (by: RawBuilder<SqlBool>) => sql<SqlBool>`exists (select 1 from cache_otclinks as links where ${by})`
+const isSoldWhere = (by: RawBuilder<SqlBool>) =>
+  sql<SqlBool>`exists (select 1 from cache_otclinks as links where ${by})`
 
 export const searchBrands = (typed: string) =>
   search('brand', sql`${contains('name', typed)} and id <> ${unlisted.brand}`)
@@ -39,7 +40,7 @@ export function searchSizes(typed: string, brand: Id) {
   return search(
     'size',
     sql`(${matches('size', typed)} or ${matches('sizekey_2', typed)}) and id <> ${unlisted.size}
-    and ${id ? isSold(sql`links.sizeid = listed.id and links.brandid = ${id}`) : sql`true`}`,
+    and ${id ? isSoldWhere(sql`links.sizeid = listed.id and links.brandid = ${id}`) : sql`true`}`,
   )
 }
 
@@ -52,6 +53,6 @@ export function searchPatterns(typed: string, brand: Id, size: Id) {
   const ofSize = wholeNumber(size) === null ? sql`` : sql`and links.sizeid = ${wholeNumber(size)}`
   return search(
     'pattern',
-    sql`id in (-1, 0) or (${ofBrand} ${matching} and ${isSold(sql`links.patternid = listed.id and links.brandid = listed.brandid ${ofSize}`)})`,
+    sql`id in (-1, 0) or (${ofBrand} ${matching} and ${isSoldWhere(sql`links.patternid = listed.id and links.brandid = listed.brandid ${ofSize}`)})`,
   )
 }

@@ -80,11 +80,11 @@ const DeleteVehicleCheckQuestions = (on: Queries = database) =>
   )
 
 type Ordered = { questionOrder: number | null }
-const order = ({ questionOrder }: Ordered) => questionOrder ?? 0
+const orderOf = ({ questionOrder }: Ordered) => questionOrder ?? 0
 
 /** Sorts the given list in place. */
 export const SortVehicleQuestionsDescending = <Question extends Ordered>(questions: Question[]) =>
-  questions.sort((first, second) => order(second) - order(first))
+  questions.sort((first, second) => orderOf(second) - orderOf(first))
 
 const questionsOf = (list: 'isStart' | 'isEnd', on: Queries) =>
   all(
@@ -122,13 +122,13 @@ async function insertAnswer(answer: VehicleCheckAnswer, tx: Queries, id?: number
 }
 
 /** Only the answers of the fitter who is signed in. */
-const mine = () => sql<boolean>`userid is ${device.get('userid')}`
+const isOwn = () => sql<boolean>`userid is ${device.get('userid')}`
 
 /** Stores all answers of a list or none. They replace those that were kept while he was filling it in. */
 export const CacheVehicleChecklistAnswers = (answers: readonly VehicleCheckAnswer[], on: Queries = database) =>
   transaction(async tx => {
     await run(
-      tx.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false').where(mine()),
+      tx.deleteFrom('cache_vehiclecheckanswers').where('answerPending', '=', 'false').where(isOwn()),
       failure('CacheVehicleChecklistAnswers', 'Failed to delete begun answers', 205),
     )
     for (const answer of answers) await insertAnswer(answer, tx)
@@ -150,13 +150,13 @@ export const GetBegunAnswers = (list: 'isStartOfDayAnswer' | 'isEndOfDayAnswer',
       .where('answerPending', '=', 'false')
       .where(list, '=', 'true')
       .where('answerDate', '>=', since.toISOString())
-      .where(mine()),
+      .where(isOwn()),
     failure('GetBegunAnswers', 'Failed to get begun answers', 205),
   )
 
 export async function GetPendingAnswers(on: Queries = database): Promise<VehicleCheckAnswerUpload[]> {
   const answers = await all(
-    on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true').where(mine()),
+    on.selectFrom('cache_vehiclecheckanswers').selectAll().where('answerPending', '=', 'true').where(isOwn()),
     failure('GetPendingAnswers', 'Failed to Get Pending Answers', 205),
   )
   return answers.map(answer => ({

@@ -60,12 +60,12 @@ export const StoreStatusUpdateReasons = wholeWriter({
 
 /** Gives the operation that reads the reasons for one of the fitter's reports, or null. */
 export const reasonReader =
-  (statusTypeId: number, location: string, told: string) =>
+  (statusTypeId: number, location: string, subject: string) =>
   async (on: Queries = database) =>
     orNull(
       await allDecoded(
         on.selectFrom('cache_statusupdatereasons').selectAll().where('statusTypeId', '=', statusTypeId),
-        timedFailure(location, `Failed to get status update reasons for ${told}`),
+        timedFailure(location, `Failed to get status update reasons for ${subject}`),
       ),
     )
 

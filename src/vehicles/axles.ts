@@ -70,8 +70,8 @@ export const UpdateCache_VehicleAxleData = (
 ) =>
   transaction(async tx => {
     if (completeRefresh) await SignInRefreshAxleData(tx)
-    const own = await GetVehicleIdsWithOwnAxles(tx)
-    const others = own.size ? axles.filter(({ vehicleId }) => !own.has(String(vehicleId))) : axles
+    const ownAxles = await GetVehicleIdsWithOwnAxles(tx)
+    const others = ownAxles.size ? axles.filter(({ vehicleId }) => !ownAxles.has(String(vehicleId))) : axles
     const ids = others.map(({ vehicleId }) => vehicleId).filter((vehicleId, place, all) => vehicleId !== all[place - 1])
     await run(
       tx

@@ -29,14 +29,14 @@ interface JobVehicle {
  * Jobs that the server does not have in full. A job that was sent when it was paused has a `sentdate` too: if it was
  * completed after that, it still waits.
  */
-const waits = sql<boolean>`not (status is ${JobStatus.Sent} or (
+const isStillToSend = sql<boolean>`not (status is ${JobStatus.Sent} or (
   status is ${JobStatus.Completed} and coalesce(sentdate, '') not in ('', 'NULL', 'null') and synced is not 'false'))`
 
 /** Gives the vehicles of all jobs that the server does not have in full. */
 export async function CheckJobsForVehicleId(on: Queries = database): Promise<JobVehicle[]> {
   const location = 'CheckJobsForVehicleId'
   const jobs = await all(
-    on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(waits),
+    on.selectFrom('jobs').select(['id as jobId', 'vehicleid as vehicleId']).where(isStillToSend),
     failure(location, 'Failed to get jobs', 201),
   )
   if (!jobs.length) return []
@@ -45,8 +45,8 @@ export async function CheckJobsForVehicleId(on: Queries = database): Promise<Job
     on.selectFrom('cache_vehicledata').selectAll().where('id', 'in', ids),
     failure(location, 'Failed to get vehicles', 201),
   )
-  const held = new Map(vehicles.map(vehicle => [vehicle.id, vehicle]))
-  return jobs.map(job => ({ ...job, vehicleInfo: held.get(String(job.vehicleId)) }))
+  const vehiclesById = new Map(vehicles.map(vehicle => [vehicle.id, vehicle]))
+  return jobs.map(job => ({ ...job, vehicleInfo: vehiclesById.get(String(job.vehicleId)) }))
 }
 
 /**
@@ -58,7 +58,7 @@ export async function GetVehicleIdsWithOwnInspection(on: Queries = database): Pr
     .selectFrom('jobs')
     .where('jobtypeid', '=', JobType.FleetInspection)
     .where('status', '!=', JobStatus.Cancelled)
-    .where(waits)
+    .where(isStillToSend)
   const vehicles = await all(
     inspections.select('vehicleid'),
     failure('GetVehicleIdsWithOwnInspection', 'Failed to get inspections', 203),
@@ -98,7 +98,7 @@ const rowOf = (vehicle: VehicleChunkRecord) => [
 const insertVehicles = inserter('insert', 'cache_vehicledata', columns)
 
 /** Makes the statements one by one as they run: all at once would freeze the page. */
-function* replacement(
+function* replaceVehicles(
   vehicles: readonly VehicleChunkRecord[],
   kept: Set<unknown>,
   ownAxles: Set<unknown>,
@@ -108,16 +108,16 @@ function* replacement(
   const listed = (ids: Set<unknown>) => sql`(select value from json_each(${JSON.stringify([...ids])}))`
   yield sql`delete from cache_vehicledata where id not in ${listed(kept)}`.compile(database)
   const updates = []
-  let read = 0
+  let readCount = 0
   for (const group of inGroups(vehicles)) {
     InitialCacheAxleData(group, axles)
     const rows = rowsOf(group, rowOf, 'UpdateCache_VehicleData')
-    read += rows.length
+    readCount += rows.length
     const added = rows.filter(([vehicleId]) => !kept.has(vehicleId))
     if (added.length) yield insertVehicles(added)
     updates.push(...rows.filter(([vehicleId]) => kept.has(vehicleId)))
   }
-  if (!read) throw new Reported('No vehicle could be read')
+  if (!readCount) throw new Reported('No vehicle could be read')
   if (updates.length) {
     yield sql`update cache_vehicledata set make = value->>1, fleetid = value->>2, companyid = value->>3,
       osvaxleconfig = iif(cache_vehicledata.id in ${listed(ownAxles)}, osvaxleconfig, value->>4), istrailer = value->>5,
@@ -155,13 +155,13 @@ export async function UpdateCache_VehicleData(
   const axles: ParsedAxle[] = []
   await transaction(async tx => {
     const ownAxles = await GetVehicleIdsWithOwnAxles(tx)
-    const ofJobs = (await CheckJobsForVehicleId(tx)).flatMap(({ vehicleInfo }) => vehicleInfo?.id ?? [])
+    const jobVehicleIds = (await CheckJobsForVehicleId(tx)).flatMap(({ vehicleInfo }) => vehicleInfo?.id ?? [])
     const entered = await all(
       tx.selectFrom('pending_newvehicles').select('id'),
       failure('UpdateCache_VehicleData', 'Failed to get the vehicles that wait for upload', 201),
     )
-    const kept = new Set([...ofJobs, ...ownAxles, ...entered.map(({ id }) => id)])
-    const statements = replacement(vehicles, kept, ownAxles, await GetVehicleIdsWithOwnInspection(tx), axles)
+    const kept = new Set([...jobVehicleIds, ...ownAxles, ...entered.map(({ id }) => id)])
+    const statements = replaceVehicles(vehicles, kept, ownAxles, await GetVehicleIdsWithOwnInspection(tx), axles)
     const total = vehicles.length
     progress.value = `${texts.processing}${total}`
     await SqliteNewBatchTransaction(statements, { label: texts.processing, total, rowless: 2 }, tx)
@@ -171,7 +171,7 @@ export async function UpdateCache_VehicleData(
   })
 }
 
-interface HeldVehicle extends NewVehicle {
+interface EnteredVehicle extends NewVehicle {
   /** A temporary id until the server has made the vehicle. */
   vehicleId: string
   companyId?: Id
@@ -180,7 +180,7 @@ interface HeldVehicle extends NewVehicle {
 }
 
 /** Stores a vehicle as the fitter has entered it. */
-export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries = database) {
+export async function AddNewVehicleToDatabase(vehicle: EnteredVehicle, on: Queries = database) {
   const failed = failure('AddNewVehicleToDatabase', 'Failed to add new vehicle to local cache', 201)
   const rows = rowsOf(
     [vehicle],
@@ -198,7 +198,7 @@ export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries 
     failed.location,
   )
   if (!rows.length) throw logFailure(null, { ...failed, details: () => '' })
-  const names = [
+  const ownColumns = [
     'id',
     'vrm',
     'fleetid',
@@ -209,7 +209,7 @@ export async function AddNewVehicleToDatabase(vehicle: HeldVehicle, on: Queries 
     'locationid',
     'lastinspected',
   ] as const
-  await storeRows(insertRows('insert or replace', 'cache_vehicledata', names, rows), failed, on)
+  await storeRows(insertRows('insert or replace', 'cache_vehicledata', ownColumns, rows), failed, on)
 }
 
 /** Gives the vehicle with decoded texts, so that they can be compared with the server's. */

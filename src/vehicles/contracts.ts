@@ -13,9 +13,10 @@ export type FoundVehicle = TabletVehicleRecord & {
 }
 
 export async function MatchCompanyNamesToVehicles(vehicles: TabletVehicleRecord[]): Promise<FoundVehicle[]> {
-  const names = new Map<number | null, string | null>((await GetAllCompanyDetails())?.map(({ id, name }) => [id, name]))
+  const companies = await GetAllCompanyDetails()
+  const companyNames = new Map<number | null, string | null>(companies?.map(({ id, name }) => [id, name]))
   return (await GetFleetName_ForFleetId_Recursively(vehicles)).map(vehicle => {
-    const companyDataName = names.get(vehicle.companyid)
+    const companyDataName = companyNames.get(vehicle.companyid)
     return { ...vehicle, companyDataName, companyname: vehicle.companyname || (companyDataName ?? null) }
   })
 }
@@ -47,9 +48,9 @@ export async function findAnywhere(typed: string, byRegistration: boolean): Prom
 }
 
 export async function findInFleet(typed: string, byRegistration: boolean, fleetId: Id): Promise<Found> {
-  const named = (await GetVehicleByRegOrFleetCode(typed, byRegistration)) ?? []
-  const vehicles = named.filter(({ fleetid }) => wholeNumber(fleetid) === wholeNumber(fleetId))
+  const vehiclesOfThatName = (await GetVehicleByRegOrFleetCode(typed, byRegistration)) ?? []
+  const vehicles = vehiclesOfThatName.filter(({ fleetid }) => wholeNumber(fleetid) === wholeNumber(fleetId))
   return vehicles.length
     ? { vehicles: await MatchCompanyNamesToVehicles(vehicles) }
-    : { vehicles: [], elsewhere: named.length > 0 }
+    : { vehicles: [], elsewhere: vehiclesOfThatName.length > 0 }
 }

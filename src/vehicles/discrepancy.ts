@@ -12,20 +12,21 @@ import { findOnServer } from './identity'
 import { UpdateQueue_JobsTable } from './jobVehicle'
 import { reconcile, log, UpdateJobVehicleIdAndVrm, type Check, type Outcome } from './reconciliation'
 
-const complete = 'Discrepancy Check Complete.'
-const checkAt = (location: string): Check => ({ location, end: `${complete} ` })
+const completed = 'Discrepancy Check Complete.'
+const checkAt = (location: string): Check => ({ location, end: `${completed} ` })
 
 const hasNoVehicle = (jobTypeId: number | null) => jobTypeId === JobType.FleetAudit || jobTypeId === JobType.SupplyOnly
 const mismatchOf = (vrm: string | null) => `Vehicle Discrepancy found for vehicle reg ${encodeText(vrm ?? '')}`
 
 /** Logs whatever fails in a check, so that the job goes on without it. Only the end of the session is thrown on. */
-async function runCheck(check: Check, work: () => Promise<Outcome | null>, agreed = complete) {
+async function runCheck(check: Check, compare: () => Promise<Outcome | null>, agreement = completed) {
   try {
-    const outcome = await work()
-    if (!outcome?.isTold) log(check, outcome?.differed === false ? agreed : complete)
+    const outcome = await compare()
+    const result = outcome?.differed === false ? agreement : completed
+    if (!outcome?.isLogged) log(check, result)
   } catch (error) {
     if (error instanceof SignedOut) throw error
-    if (error instanceof CallFailed) return log(check, complete)
+    if (error instanceof CallFailed) return log(check, completed)
     const { message, stack } = error as Error
     logFailure(error, {
       location: check.location,

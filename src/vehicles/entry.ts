@@ -25,7 +25,7 @@ export async function CheckIfVehicleExists(
   fleetId: Id,
   screen: string,
 ): Promise<string | null> {
-  const known = await one(
+  const existing = await one(
     database
       .selectFrom('cache_vehicledata')
       .select('id')
@@ -34,5 +34,5 @@ export async function CheckIfVehicleExists(
       .where(sql<boolean>`cast(id as integer) > 0`),
     failure('CheckIfVehicleExists', 'Failed to check if vehicle exists', 203, screen),
   )
-  return known?.id ?? null
+  return existing?.id ?? null
 }

@@ -10,7 +10,7 @@ import { isVehicleAwaited } from '@/upload/newVehicles'
 import { VehicleChange_PostProcessing } from './changes'
 import type { CurrentVehicle } from './current'
 
-function registrations(jobId: string, chosen: CurrentVehicle, former: CurrentVehicle) {
+function encodeRegistrations(jobId: string, chosen: CurrentVehicle, former: CurrentVehicle) {
   try {
     return [requiredText(chosen.vrm), requiredText(former.vrm)] as const
   } catch (error) {
@@ -33,8 +33,8 @@ export async function UpdateJobVehicleData(
   former: CurrentVehicle,
   on: Queries = database,
 ) {
-  const [vrm, formerVrm] = registrations(jobId, chosen, former)
-  const first = (column: string, value: string) =>
+  const [vrm, formerVrm] = encodeRegistrations(jobId, chosen, former)
+  const keepFirst = (column: string, value: string) =>
     sql<string>`iif(${sql.ref(column)} = 'NULL', ${value}, ${sql.ref(column)})`
   await run(
     on
@@ -45,8 +45,8 @@ export async function UpdateJobVehicleData(
         osvaxleconfig: chosen.osvAxleConfig || null,
         istrailer: chosen.isTrailer,
         fleetid: chosen.fleetId,
-        originalVehicleId: first('originalVehicleId', former.vehicleId),
-        originalVehicleVrm: first('originalVehicleVrm', formerVrm),
+        originalVehicleId: keepFirst('originalVehicleId', former.vehicleId),
+        originalVehicleVrm: keepFirst('originalVehicleVrm', formerVrm),
         hasVehicleChanged: 'true',
         timestamp_vehicleChanged: localDateTimeText(),
       })
@@ -67,13 +67,13 @@ const UpdateUploadQueueVehicleId = (jobId: string, vehicleId: string, on: Querie
     failure('UpdateUploadQueueVehicleId', `Failed to update Job ${jobId} in uploadqueue`, 205),
   )
 
-const snapshots = (jobId: string, on: Queries) => on.updateTable('queue_jobs').where('jobid', '=', jobId)
+const updateSnapshots = (jobId: string, on: Queries) => on.updateTable('queue_jobs').where('jobid', '=', jobId)
 const notInSnapshots = (jobId: string) =>
   failure('UpdateQueue_JobsTable', `Failed to update Job ${jobId} in queue_jobs`, 205)
 
 /** The server has the job at this vehicle, so the copies that wait for upload name it, and tell of no change. */
 export const UpdateQueue_JobsTable = (jobId: string, vehicleId: string, on: Queries = database) =>
-  run(snapshots(jobId, on).set({ vehicleid: vehicleId, hasVehicleChanged: 'false' }), notInSnapshots(jobId))
+  run(updateSnapshots(jobId, on).set({ vehicleid: vehicleId, hasVehicleChanged: 'false' }), notInSnapshots(jobId))
 
 /**
  * Call it once the server knows of the change. If the fitter has chosen yet another vehicle in the meantime, that one
@@ -130,7 +130,7 @@ export const moveHeldJob = (
     await changeQueuedVehicle(jobId, chosen.vehicleId, tx)
     const { vehicleId, osvAxleConfig } = chosen
     await run(
-      snapshots(jobId, tx).set({
+      updateSnapshots(jobId, tx).set({
         vehicleid: vehicleId,
         osvaxleconfig: osvAxleConfig || null,
         hasVehicleChanged: 'true',

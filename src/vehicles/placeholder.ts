@@ -12,13 +12,13 @@ export const placeholder = '0'
  */
 export async function ZeroVehicleIdCheck(vehicleId: Id, vrm: string | null, fleetid: Id) {
   if (String(vehicleId) !== placeholder) return
-  const name = vrm === null ? null : encodeText(vrm)
-  const known = { vrm: name, fleetid: fleetid as number | null, fleetnumber: name }
+  const registration = vrm === null ? null : encodeText(vrm)
+  const values = { vrm: registration, fleetid: fleetid as number | null, fleetnumber: registration }
   await run(
     database
       .insertInto('cache_vehicledata')
-      .values({ id: placeholder, ...known })
-      .onConflict(row => row.column('id').doUpdateSet(known)),
+      .values({ id: placeholder, ...values })
+      .onConflict(row => row.column('id').doUpdateSet(values)),
     failure('ZeroVehicleIdCheck', 'Failed to store the vehicle of a job without one', 201, 'job-main'),
   )
 }

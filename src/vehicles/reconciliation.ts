@@ -134,10 +134,14 @@ async function settleDuplicate(check: Check, id: string, record: KorvelVehicleRe
     )
     return true
   }
-  const what = (await deleteUnlessNeeded(id))
+  const consequence = (await deleteUnlessNeeded(id))
     ? `Deleting vehicle record ${id} from tablet...`
     : 'A job that is still to be sent keeps it.'
-  log(check, 'Failed to find duplicate ID in Korvel', timed(`Vehicle ID ${id} could not be found on Korvel. ${what}`))
+  log(
+    check,
+    'Failed to find duplicate ID in Korvel',
+    timed(`Vehicle ID ${id} could not be found on Korvel. ${consequence}`),
+  )
   return false
 }
 
@@ -152,7 +156,7 @@ interface Held {
 export interface Outcome {
   differed: boolean
   /** The check's last log entry is written already. */
-  isTold: boolean
+  isLogged: boolean
 }
 
 /**
@@ -194,5 +198,5 @@ export async function reconcile(
   })
   if (differed === null) return null
   const duplicate = differed ? await CheckForDupeVehicle(record) : null
-  return { differed, isTold: duplicate !== null && (await settleDuplicate(check, duplicate, record)) }
+  return { differed, isLogged: duplicate !== null && (await settleDuplicate(check, duplicate, record)) }
 }

@@ -49,7 +49,7 @@ export async function GetVehicleByRegOrFleetCode_Exact(
 
 // What follows is asked by `components/ExistingVehicle.vue`, which no control opens.
 
-const shown = 15
+const mostOffered = 15
 
 /** The row that stands for "no vehicle" is never offered. */
 const vehicles = (fleetId: Id) =>
@@ -57,7 +57,7 @@ const vehicles = (fleetId: Id) =>
     .selectFrom('cache_vehicledata')
     .where('id', '!=', '0')
     .where(sql`cast(fleetid as integer)`, '=', Number(fleetId))
-    .limit(shown)
+    .limit(mostOffered)
 
 export const findRegistrations = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
   allDecoded(
@@ -87,6 +87,6 @@ export const findAllRegistrations = (typed: string, screen: string): Promise<Cho
       .where('vehicle.id', '!=', '0')
       .where(contains('vrm', typed))
       .orderBy('vrm')
-      .limit(shown),
+      .limit(mostOffered),
     failure('RefreshDataSource', 'Failed to search for vehicle vrm (just vrm)', 203, screen),
   )
