@@ -8,9 +8,9 @@ import { isAuditOnHold, isOnHold, isToDo } from './lists'
 import { withoutWheel } from './workItems'
 
 const jobCounter =
-  (location: string, told: string, which: RawBuilder<unknown>) =>
+  (location: string, subject: string, condition: RawBuilder<unknown>) =>
   (on: Queries = database) =>
-    count('jobs', failure(location, `Failed to get number of ${told}`, 203), on, which)
+    count('jobs', failure(location, `Failed to get number of ${subject}`, 203), on, condition)
 
 export const GetCountOfLocalCompletedJobs = jobCounter(
   'GetCountOfLocalCompletedJobs',

@@ -35,10 +35,10 @@ export const DeleteWorkItems_ForJobId = (jobId: string, on: Queries = database) 
 
 export const DeleteWorkItem_ForWorkItemId = (workItemId: number, removeChildren: boolean, on: Queries = database) =>
   transaction(async tx => {
-    const remove = (key: 'id' | 'parentworkitemid', told: string) =>
+    const remove = (key: 'id' | 'parentworkitemid', subject: string) =>
       run(
         tx.deleteFrom('workitems').where(key, '=', workItemId),
-        failure('DeleteWorkItem_ForWorkItemId', `Failed to delete ${told} ${workItemId}`, 204),
+        failure('DeleteWorkItem_ForWorkItemId', `Failed to delete ${subject} ${workItemId}`, 204),
       )
     await remove('id', 'work item')
     if (removeChildren) await remove('parentworkitemid', 'child work items for work item')

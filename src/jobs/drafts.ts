@@ -15,7 +15,7 @@ export interface DraftKey {
 /** The name of a field and its value as JSON. */
 export type DraftField = readonly [field: string, value: string]
 
-const of = ({ jobid, userid, screen, position }: DraftKey) =>
+const belongsTo = ({ jobid, userid, screen, position }: DraftKey) =>
   sql<boolean>`jobid = ${jobid} and userid = ${userid} and screen = ${screen} and position = ${position}`
 
 /**
@@ -27,7 +27,7 @@ export async function readDraft(key: DraftKey, names: readonly string[]): Promis
     database
       .selectFrom('drafts')
       .select(['field', 'value'])
-      .where(of(key))
+      .where(belongsTo(key))
       .where('field', 'in', names)
       .orderBy(sql`rowid`),
     failure('ReadDraft', 'Failed to read a draft', 203),
@@ -54,6 +54,6 @@ export const writeDraft = (key: DraftKey, fields: readonly DraftField[]) =>
 
 export const deleteDraft = (key: DraftKey, names: readonly string[], on: Queries = database) =>
   run(
-    on.deleteFrom('drafts').where(of(key)).where('field', 'in', names),
+    on.deleteFrom('drafts').where(belongsTo(key)).where('field', 'in', names),
     failure('DeleteDraft', 'Failed to delete a draft', 204),
   )

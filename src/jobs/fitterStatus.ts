@@ -23,7 +23,7 @@ export const CacheNewStatusUpdate = (
   on: Queries = database,
 ) =>
   transaction(async tx => {
-    const row = tx
+    const insertion = tx
       .insertInto('cache_statusupdates')
       .values({
         jobId,
@@ -36,7 +36,7 @@ export const CacheNewStatusUpdate = (
         sitecondition: siteCondition && encodeText(siteCondition),
       })
       .returning('id')
-    const stored = await one(row, {
+    const stored = await one(insertion, {
       location: 'CacheNewStatusUpdate',
       description: 'Failed to create new cache status update',
       code: 203,

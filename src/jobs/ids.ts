@@ -19,43 +19,44 @@ type Place = {
   ]
 }[TableName]
 
-const notIn = (told: string) => failure('UpdateJobWithNewJobId_All', `Failed to update job Id in ${told}`, 202)
-const notQueued = {
+const jobFailure = (subject: string) =>
+  failure('UpdateJobWithNewJobId_All', `Failed to update job Id in ${subject}`, 202)
+const queueFailure = {
   ...failure('UpdateInUploadQueue', 'Failed to update temp. job Ids in upload queue', 202),
   details: message,
 }
-const notVehicle = failure('UpdateVehicleId_All', 'Failed to update vehicle id in local database', 202)
+const vehicleFailure = failure('UpdateVehicleId_All', 'Failed to update vehicle id in local database', 202)
 
 const released = sql`, holdinqueue = 'false'`
 
 /** All columns with a job's id, except in the job's own row. */
 const jobPlaces: Place[] = [
-  ['workitems', 'jobid', notIn('work items cache')],
-  ['photos', 'jobid', notIn('photos cache')],
-  ['drafts', 'jobid', notIn('drafts')],
-  ['cache_vehiclestock', 'jobId', notIn('cache_vehiclestock')],
-  ['livestock_transactions', 'jobId', notIn('livestock_transactions'), sql`, jobInitiated = 'true'`],
-  ['queue_casings', 'jobId', notIn('queue_casings')],
+  ['workitems', 'jobid', jobFailure('work items cache')],
+  ['photos', 'jobid', jobFailure('photos cache')],
+  ['drafts', 'jobid', jobFailure('drafts')],
+  ['cache_vehiclestock', 'jobId', jobFailure('cache_vehiclestock')],
+  ['livestock_transactions', 'jobId', jobFailure('livestock_transactions'), sql`, jobInitiated = 'true'`],
+  ['queue_casings', 'jobId', jobFailure('queue_casings')],
   // Casings without a serial number have the job's id here.
-  ['queue_casings', 'casingSerialNumber', notIn('queue_casings')],
-  ['cache_casings', 'jobId', notIn('cache_casings')],
-  ['cache_riskassessmentanswers', 'jobId', notIn('cache_riskassessmentanswers')],
-  ['queue_statusupdates', 'jobid', notQueued],
-  ['queue_jobs', 'jobid', notQueued],
-  ['queue_workitems', 'jobid', notQueued],
-  ['queue_photos', 'jobid', notQueued],
-  ['queue_cancellations', 'jobid', notQueued],
-  ['uploadqueue', 'jobid', notQueued, released],
+  ['queue_casings', 'casingSerialNumber', jobFailure('queue_casings')],
+  ['cache_casings', 'jobId', jobFailure('cache_casings')],
+  ['cache_riskassessmentanswers', 'jobId', jobFailure('cache_riskassessmentanswers')],
+  ['queue_statusupdates', 'jobid', queueFailure],
+  ['queue_jobs', 'jobid', queueFailure],
+  ['queue_workitems', 'jobid', queueFailure],
+  ['queue_photos', 'jobid', queueFailure],
+  ['queue_cancellations', 'jobid', queueFailure],
+  ['uploadqueue', 'jobid', queueFailure, released],
 ]
 
 /** All columns with a vehicle's id, except in the vehicle's own row. */
 const vehiclePlaces: Place[] = [
-  ['cache_vehicleaxledata', 'vehicleid', notVehicle],
-  ['jobs', 'vehicleid', notVehicle],
-  ['pending_newjobs', 'vehicleid', notVehicle, released],
-  ['queue_jobs', 'vehicleid', notVehicle],
-  ['queue_axleconfigs', 'vehicleid', notVehicle],
-  ['uploadqueue', 'vehicleid', notVehicle, released],
+  ['cache_vehicleaxledata', 'vehicleid', vehicleFailure],
+  ['jobs', 'vehicleid', vehicleFailure],
+  ['pending_newjobs', 'vehicleid', vehicleFailure, released],
+  ['queue_jobs', 'vehicleid', vehicleFailure],
+  ['queue_axleconfigs', 'vehicleid', vehicleFailure],
+  ['uploadqueue', 'vehicleid', vehicleFailure, released],
 ]
 
 /** All columns in which a vehicle's id can stand. */
@@ -80,13 +81,13 @@ async function replaceId(places: readonly Place[], oldId: string, newId: string,
 export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on: Queries = database) =>
   transaction(async tx => {
     forgetId(oldJobId)
-    const failed = notIn('jobs cache')
+    const failed = jobFailure('jobs cache')
     const job = sql`update or ignore jobs set id = ${newJobId}, batchnumber = ${oldJobId} where id = ${oldJobId}`
     await run(raw(job, tx), failed)
-    const copy = await one(tx.selectFrom('jobs').select('id').where('id', '=', oldJobId), failed)
+    const remaining = await one(tx.selectFrom('jobs').select('id').where('id', '=', oldJobId), failed)
     await replaceId(jobPlaces, oldJobId, newJobId, tx)
     whenCommitted(() => {
-      rememberId(oldJobId, newJobId, copy ? jobPlaces : [...jobPlaces, ['jobs', 'id']])
+      rememberId(oldJobId, newJobId, remaining ? jobPlaces : [...jobPlaces, ['jobs', 'id']])
       for (const key of ['currentjobid', 'parentjobid'] as const)
         if (session.get(key) === oldJobId) session.set(key, newJobId)
       renameAdded('jobid', oldJobId, newJobId)
@@ -96,8 +97,8 @@ export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on
 export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: string, on: Queries = database) =>
   transaction(async tx => {
     const companyjobid = String(newCompanyJobId)
-    const failed = (told: string) =>
-      failure('UpdateCompanyJobId_ForJobId', `Failed to update company job Id in ${told}`, 202)
+    const failed = (subject: string) =>
+      failure('UpdateCompanyJobId_ForJobId', `Failed to update company job Id in ${subject}`, 202)
     await run(tx.updateTable('jobs').set({ companyjobid }).where('id', '=', jobId), failed('jobs cache'))
     await run(
       tx.updateTable('queue_jobs').set({ companyjobid }).where('jobid', '=', jobId),
@@ -105,9 +106,9 @@ export const UpdateCompanyJobId_ForJobId = (newCompanyJobId: number, jobId: stri
     )
   }, on)
 
-function log(description: string, ...details: string[]) {
-  const told = [`Time Stamp = ${localDateTimeText()}`, ...details].join('| ')
-  void logInfo({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: told })
+function logRenaming(description: string, ...details: string[]) {
+  const text = [`Time Stamp = ${localDateTimeText()}`, ...details].join('| ')
+  void logInfo({ file: 'datacommon', location: 'UpdateVehicleId_All', description, details: text })
 }
 
 /**
@@ -115,39 +116,45 @@ function log(description: string, ...details: string[]) {
  * there are none, or if the fitter's are on their way to the server.
  */
 async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries) {
-  log('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
-  const changed = await one(tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', oldId), notVehicle)
+  logRenaming('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
+  const changed = await one(
+    tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', oldId),
+    vehicleFailure,
+  )
   const [kept, dropped] = changed ? [oldId, newId] : [newId, oldId]
-  const axles = await one(tx.selectFrom('cache_vehicleaxledata').select('id').where('vehicleid', '=', kept), notVehicle)
-  if (axles) await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', dropped), notVehicle)
+  const axles = await one(
+    tx.selectFrom('cache_vehicleaxledata').select('id').where('vehicleid', '=', kept),
+    vehicleFailure,
+  )
+  if (axles) await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', dropped), vehicleFailure)
   const own = tx.selectFrom('cache_vehicledata').select('osvaxleconfig').where('id', '=', oldId)
   const mayTake = sql<boolean>`${changed !== null} or coalesce(osvaxleconfig, '') in ('', 'NULL')`
   await run(
     tx.updateTable('cache_vehicledata').set({ osvaxleconfig: own }).where('id', '=', newId).where(mayTake),
-    notVehicle,
+    vehicleFailure,
   )
-  await run(tx.deleteFrom('cache_vehicledata').where('id', '=', oldId), notVehicle)
+  await run(tx.deleteFrom('cache_vehicledata').where('id', '=', oldId), vehicleFailure)
 }
 
 export async function UpdateVehicleId_All(oldId: string, newId: string, on: Queries = database) {
   const page = `Current page: ${session.get('currentPage')}`
-  log(`UpdateVehicleId_All function Called. ${page}`, oldId, newId, 'AWAITING CALLBACK')
+  logRenaming(`UpdateVehicleId_All function Called. ${page}`, oldId, newId, 'AWAITING CALLBACK')
   await transaction(async tx => {
     forgetId(oldId)
     const rename = tx.updateTable('cache_vehicledata').set({ id: newId }).where('id', '=', oldId)
-    log('Update cache_vehicledata query created', rename.compile().sql)
+    logRenaming('Update cache_vehicledata query created', rename.compile().sql)
     try {
       await rename.execute()
-      log('Update cache_vehicledata query SUCCESS')
+      logRenaming('Update cache_vehicledata query SUCCESS')
     } catch (error) {
-      log(`Update cache_vehicledata query FAILED. ${page}`, message(error))
-      const held = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', newId), {
+      logRenaming(`Update cache_vehicledata query FAILED. ${page}`, message(error))
+      const existing = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', newId), {
         location: 'UpdateVehicleId_All',
         description: `Failed to get number of vehicles with id ${newId}`,
         code: 100,
         details: () => '',
       })
-      if (!held) {
+      if (!existing) {
         const description = 'Failed to update vehicle Id in the vehicle cache table'
         throw logFailure(error, { location: 'UpdateVehicleId_All', description, code: 100 })
       }

@@ -23,9 +23,9 @@ function inspectionOf(work: readonly WorkItem[], wheelPositions: readonly string
   const wheels = wheelPositions.length
   const primary = work.filter(isPrimary)
   if (primary.length !== wheels || work.filter(standsAt(wheelPositions)).length < wheels)
-    return { quick: false, full: false }
-  const full = work.every(({ workitemtypeid }) => workitemtypeid === WorkItemType.FullInspection)
-  return { full, quick: !full && primary.every(item => isInspection(item) || isMeasured(item)) }
+    return { isQuick: false, isFull: false }
+  const isFull = work.every(({ workitemtypeid }) => workitemtypeid === WorkItemType.FullInspection)
+  return { isFull, isQuick: !isFull && primary.every(item => isInspection(item) || isMeasured(item)) }
 }
 
 /** Marks the job as a quick or a full inspection by its work. If the work can't be read, the marks stay. */
@@ -59,8 +59,8 @@ export async function InspectionCheck(
     )
     return
   }
-  const { quick, full } = inspectionOf(work, wheelPositions)
-  await SetInspectionType(jobId, quick, full, on)
+  const { isQuick, isFull } = inspectionOf(work, wheelPositions)
+  await SetInspectionType(jobId, isQuick, isFull, on)
 }
 
 /** Adds to the count the work at wheels that the vehicle does not have. Work without a wheel is counted already. */

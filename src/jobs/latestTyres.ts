@@ -28,18 +28,19 @@ export const UpdateCurrentTyreDetails_All = (wheelPositions: readonly string[], 
       .orderBy('id')
       .execute()
     const latest = [...new Set(work.map(({ wheelposition }) => wheelposition))].map(wheelposition => {
-      const here = work.filter(item => item.wheelposition === wheelposition)
-      const reading = (column: keyof (typeof here)[number]) => here.map(item => item[column]).find(isReading)
+      const workAtWheel = work.filter(item => item.wheelposition === wheelposition)
+      const latestReading = (column: keyof (typeof workAtWheel)[number]) =>
+        workAtWheel.map(item => item[column]).find(isReading)
       return {
         wheelposition,
-        sizeid: reading('tyresizeid') ?? -1,
-        brandid: reading('tyrebrandid') ?? -1,
-        patternid: reading('tyrepatternid') ?? -1,
-        pressure: reading('pressure') ?? -1,
-        treaddepthouter: reading('treaddepthouter') ?? -1,
-        treaddepthmiddle: reading('treaddepthmiddle') ?? -1,
-        treaddepthinner: reading('treaddepthinner') ?? -1,
-        serialnumber: reading('serialnumber') ?? '',
+        sizeid: latestReading('tyresizeid') ?? -1,
+        brandid: latestReading('tyrebrandid') ?? -1,
+        patternid: latestReading('tyrepatternid') ?? -1,
+        pressure: latestReading('pressure') ?? -1,
+        treaddepthouter: latestReading('treaddepthouter') ?? -1,
+        treaddepthmiddle: latestReading('treaddepthmiddle') ?? -1,
+        treaddepthinner: latestReading('treaddepthinner') ?? -1,
+        serialnumber: latestReading('serialnumber') ?? '',
       }
     })
     await tx.deleteFrom('currentjob_latesttyrevalues').where('wheelposition', 'in', wheelPositions).execute()

@@ -4,8 +4,8 @@ import { failure } from '@/database/log'
 import { all, one, oneDecoded } from '@/database/query'
 import { isServerId, isSet } from '@/database/text'
 
-const jobs = (on: Queries) => on.selectFrom('jobs')
-const job = (jobId: string, on: Queries) => jobs(on).where('id', '=', jobId)
+const selectJobs = (on: Queries) => on.selectFrom('jobs')
+const selectJob = (jobId: string, on: Queries) => selectJobs(on).where('id', '=', jobId)
 
 const idsOf = async (rows: Promise<{ id: string | null }[]>) => (await rows).map(({ id }) => String(id))
 
@@ -13,34 +13,37 @@ const idsOf = async (rows: Promise<{ id: string | null }[]>) => (await rows).map
  * Gives -1 where the device does not have the job. A job made here has null until it is paused, completed or cancelled.
  */
 export async function GetCurrentJobStatus_ForJobId(jobId: string, on: Queries = database): Promise<number | null> {
-  const held = await one(
-    job(jobId, on).select('status'),
+  const stored = await one(
+    selectJob(jobId, on).select('status'),
     failure('GetCurrentJobStatus_ForJobId', `Failed to get status for Job ${jobId}`, 203),
   )
-  return held ? held.status : -1
+  return stored ? stored.status : -1
 }
 
 export const CheckIfJobExists = async (jobId: string, on: Queries = database): Promise<boolean> =>
   (await one(
-    job(jobId, on).select('id'),
+    selectJob(jobId, on).select('id'),
     failure('CheckIfJobExists', 'Failed to check if job exists in local cache', 203),
   )) !== null
 
 export const GetTabletJobById = (jobId: string, on: Queries = database) =>
-  oneDecoded(job(jobId, on).selectAll(), failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205))
+  oneDecoded(
+    selectJob(jobId, on).selectAll(),
+    failure('GetTabletJobById', `Failed to find record with jobId: ${jobId}`, 205),
+  )
 
 export async function GetJobTypeByJobId(jobId: string, on: Queries = database): Promise<number | null> {
-  const held = await one(
-    job(jobId, on).select('jobtypeid'),
+  const stored = await one(
+    selectJob(jobId, on).select('jobtypeid'),
     failure('GetJobTypeByJobId', `Unable to get jobtype of Job ${jobId}`, 201),
   )
-  return held?.jobtypeid ?? null
+  return stored?.jobtypeid ?? null
 }
 
 /** Gives the jobs that had this temporary id before. */
 export const GetJobByBatchNumber = (temporaryId: string, on: Queries = database) =>
   all(
-    jobs(on).selectAll().where('batchnumber', '=', temporaryId),
+    selectJobs(on).selectAll().where('batchnumber', '=', temporaryId),
     failure('GetJobByBatchNumber', `Failed to get job by batch number ${temporaryId}`, 202),
   )
 
@@ -62,7 +65,7 @@ export const GetPendingJob = (temporaryId: string, on: Queries = database) =>
 export const GetListOfUnsyncedCompletedJobs = (on: Queries = database) =>
   idsOf(
     all(
-      jobs(on).select('id').where('status', '=', JobStatus.Completed),
+      selectJobs(on).select('id').where('status', '=', JobStatus.Completed),
       failure('GetListOfUnsyncedCompletedJobs', 'Failed to get list on completed jobs that are not synced', 203),
     ),
   )
@@ -84,7 +87,7 @@ export const GetListOfJobIdsForPendingStatusUpdate_ForStatusId = (statusId: numb
 export async function GetListOfCancelledAndRejectedJobs(on: Queries = database): Promise<string[]> {
   const closed = await idsOf(
     all(
-      jobs(on).select('id').where('status', 'in', [JobStatus.Cancelled, JobStatus.Rejected]),
+      selectJobs(on).select('id').where('status', 'in', [JobStatus.Cancelled, JobStatus.Rejected]),
       failure('GetListOfCancelledAndRejectedJobs', 'Failed to get list of Ids for cancelled / rejected jobs', 203),
     ),
   )
@@ -98,7 +101,7 @@ export const GetIdsOfJobsEndedHere = async (on: Queries = database) =>
 export const GetListOfJobIds_ForListOfStatusIds = (statusIds: readonly number[], on: Queries = database) =>
   idsOf(
     all(
-      jobs(on).select('id').where('status', 'in', statusIds),
+      selectJobs(on).select('id').where('status', 'in', statusIds),
       failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203),
     ),
   )
@@ -106,7 +109,7 @@ export const GetListOfJobIds_ForListOfStatusIds = (statusIds: readonly number[],
 export const GetNonAuditJobIds_ByStatusAndType = (statusIds: readonly number[], on: Queries = database) =>
   idsOf(
     all(
-      jobs(on)
+      selectJobs(on)
         .select('id')
         .where('status', 'in', statusIds)
         .where('jobtypeid', 'in', [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]),

@@ -1,8 +1,11 @@
-import { sql } from 'kysely'
+import { sql, type Selectable } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
-import { failure, timedFailure, timedStatement } from '@/database/log'
+import { failure, timedFailure, timedStatement, type Failure } from '@/database/log'
 import { all, one, orNull, run } from '@/database/query'
+import type { Schema } from '@/database/schema/schema'
 import { UNASSIGNED } from './workItems'
+
+type Photo = Selectable<Schema['photos']>
 
 export interface PhotoDetails {
   /** The id of the photo that this one replaces. */
@@ -18,7 +21,7 @@ export interface PhotoDetails {
 /** Texts of the screens can have soft hyphens, which must not get into the data. */
 const withoutSoftHyphens = (comment: string | null) => comment?.replaceAll('\u00ad', '') ?? null
 
-const write = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
+const writePhotos = (jobId: string, photos: readonly PhotoDetails[], location: string, on: Queries) =>
   all(
     on
       .insertInto('photos')
@@ -51,7 +54,7 @@ export const AddOrUpdateJobPhoto = async (
   jobId: string,
   photo: PhotoDetails,
   on: Queries = database,
-): Promise<number> => (await write(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id
+): Promise<number> => (await writePhotos(jobId, [photo], 'AddOrUpdateJobPhoto', on))[0]!.id
 
 /** For photos of which a job has only one of each type: a new one replaces the old. */
 export const storeOnlyPhoto = (jobId: string, photo: PhotoDetails & { type: string }, on: Queries = database) =>
@@ -75,18 +78,18 @@ export const AddOrUpdateJobPhoto_MultipleDetails = async (
   photos: readonly PhotoDetails[],
   on: Queries = database,
 ): Promise<number[]> =>
-  photos.length ? (await write(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)).map(({ id }) => id) : []
+  photos.length ? (await writePhotos(jobId, photos, 'AddOrUpdateJobPhoto_MultipleDetails', on)).map(({ id }) => id) : []
 
-const photosOf = (jobId: string, on: Queries) =>
+const selectPhotos = (jobId: string, on: Queries) =>
   on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
 
 export const GetPhotoDetailsByJobId = (jobId: string, on: Queries = database) =>
-  all(photosOf(jobId, on), failure('GetPhotoDetailsByJobId', `Failed to find photos for job ${jobId}`, 201))
+  all(selectPhotos(jobId, on), failure('GetPhotoDetailsByJobId', `Failed to find photos for job ${jobId}`, 201))
 
 /** Gives the last photo without a type apart from the others. */
 export async function GetPhotoDetailsByJobAndWheelPosition(jobId: string, position: string, on: Queries = database) {
   const photos = await all(
-    photosOf(jobId, on).where('position', '=', position),
+    selectPhotos(jobId, on).where('position', '=', position),
     timedFailure(
       'GetPhotoDetailsByJobAndWheelPosition',
       `Failed to get photos for job id ${jobId} and wheel position ${position}`,
@@ -98,38 +101,38 @@ export async function GetPhotoDetailsByJobAndWheelPosition(jobId: string, positi
   }
 }
 
-const firstOfType = (jobId: string, type: string, location: string, told: string, on: Queries) =>
+const readFirstOfType = (jobId: string, type: string, location: string, subject: string, on: Queries) =>
   one(
-    photosOf(jobId, on).where('type', '=', type).limit(1),
-    timedFailure(location, `Failed to get ${told} for job id ${jobId}`),
+    selectPhotos(jobId, on).where('type', '=', type).limit(1),
+    timedFailure(location, `Failed to get ${subject} for job id ${jobId}`),
   )
 
 export const GetMileagePhotoDetailsByJob = (jobId: string, on: Queries = database) =>
-  firstOfType(jobId, 'Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos', on)
+  readFirstOfType(jobId, 'Mileage', 'GetMileagePhotoDetailsByJob', 'mileage photos', on)
 export const GetRegPhotoDetailsByJob = (jobId: string, on: Queries = database) =>
-  firstOfType(jobId, 'VehicleReg', 'GetRegPhotoDetailsByJob', 'Reg/Fleet Number photo', on)
+  readFirstOfType(jobId, 'VehicleReg', 'GetRegPhotoDetailsByJob', 'Reg/Fleet Number photo', on)
 
 export const GetVehicleAfterPhotoDetailsByJob = async (jobId: string, on: Queries = database) =>
   orNull(
     await all(
-      photosOf(jobId, on).where('type', '=', 'VehicleAfter'),
+      selectPhotos(jobId, on).where('type', '=', 'VehicleAfter'),
       timedFailure('GetVehicleAfterPhotoDetailsByJob', `Failed to get vehicle photo for job id ${jobId}`),
     ),
   )
 
 export const GetQuickInspectPhotos_ByJobId = (jobId: string, on: Queries = database) =>
   all(
-    photosOf(jobId, on).where('type', '=', 'QuickInspectImage'),
+    selectPhotos(jobId, on).where('type', '=', 'QuickInspectImage'),
     timedFailure('GetQuickInspectPhotos_ByJobId', `Failed to get QuickInspect photos against job id ${jobId}`),
   )
 
 /** Photos without a type. Those without a source count as taken with the camera. */
-const plainFrom = (source: 'Camera' | 'Gallery') =>
+const isPlainFrom = (source: 'Camera' | 'Gallery') =>
   sql<boolean>`coalesce(type, '') = '' and coalesce(nullif(imageSource, ''), 'Camera') = ${source}`
 
-const firstPlain = (jobId: string, position: string, source: 'Camera' | 'Gallery', location: string, on: Queries) =>
+const readFirstPlain = (jobId: string, position: string, source: 'Camera' | 'Gallery', location: string, on: Queries) =>
   one(
-    photosOf(jobId, on).where('position', '=', position).where(plainFrom(source)).limit(1),
+    selectPhotos(jobId, on).where('position', '=', position).where(isPlainFrom(source)).limit(1),
     timedFailure(
       location,
       `Failed to get ${source.toLowerCase()} photos for job id ${jobId} and wheel position ${position}`,
@@ -137,30 +140,30 @@ const firstPlain = (jobId: string, position: string, source: 'Camera' | 'Gallery
   )
 
 export const GetCameraPhotoDetailsByJobAndWheelPosition = (jobId: string, position: string, on: Queries = database) =>
-  firstPlain(jobId, position, 'Camera', 'GetCameraPhotoDetailsByJobAndWheelPosition', on)
+  readFirstPlain(jobId, position, 'Camera', 'GetCameraPhotoDetailsByJobAndWheelPosition', on)
 export const GetGalleryPhotoDetailsByJobAndPosition = (jobId: string, position: string, on: Queries = database) =>
-  firstPlain(jobId, position, 'Gallery', 'GetGalleryPhotoDetailsByJobAndPosition', on)
+  readFirstPlain(jobId, position, 'Gallery', 'GetGalleryPhotoDetailsByJobAndPosition', on)
 
-const undeleted = (location: string, told: string, jobId: string, position: string) =>
-  timedFailure(location, `Failed to delete ${told} against job id ${jobId} and wheel position ${position}`)
+const deleteFailure = (location: string, subject: string, jobId: string, position: string) =>
+  timedFailure(location, `Failed to delete ${subject} against job id ${jobId} and wheel position ${position}`)
 
 const deleteAt = (
   jobId: string,
   position: string,
-  which: ReturnType<typeof plainFrom>,
+  kind: ReturnType<typeof isPlainFrom>,
   location: string,
-  told: string,
+  subject: string,
   on: Queries,
 ) =>
   run(
-    on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(which),
-    undeleted(location, told, jobId, position),
+    on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(kind),
+    deleteFailure(location, subject, jobId, position),
   )
 
 export const DeleteCameraPhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
-  deleteAt(jobId, position, plainFrom('Camera'), 'DeleteCameraPhotosByPositionAndJobId', 'camera photos', on)
+  deleteAt(jobId, position, isPlainFrom('Camera'), 'DeleteCameraPhotosByPositionAndJobId', 'camera photos', on)
 export const DeleteGalleryPhotosByPositionAndJobId = (jobId: string, position: string, on: Queries = database) =>
-  deleteAt(jobId, position, plainFrom('Gallery'), 'DeleteGalleryPhotosByPositionAndJobId', 'gallery photos', on)
+  deleteAt(jobId, position, isPlainFrom('Gallery'), 'DeleteGalleryPhotosByPositionAndJobId', 'gallery photos', on)
 export const DeleteQuickInspectPhoto_ByWheelPositionAndJobId = (
   jobId: string,
   position: string,
@@ -213,9 +216,9 @@ interface PhotoMove {
   workItemId?: number
 }
 
-const unmoved = (jobId: string, { from, to }: PhotoMove) =>
+const moveFailure = (jobId: string, { from, to }: PhotoMove) =>
   to === null
-    ? undeleted('DeletePhotosByPositionAndJobId', 'photos', jobId, from)
+    ? deleteFailure('DeletePhotosByPositionAndJobId', 'photos', jobId, from)
     : failure(
         'UpdateWorkItemPhotoPositions',
         `Unable to update workitem photos for ${from} of Job ${jobId} to wheelposition ${to}`,
@@ -225,6 +228,9 @@ const unmoved = (jobId: string, { from, to }: PhotoMove) =>
 /** Photos without a wheel that name no work item stay until the last work without a wheel leaves. */
 const isNobodyElses = sql<boolean>`not (position = ${UNASSIGNED} and workitemid is null and exists (
   select 1 from workitems where workitems.jobid = photos.jobid and wheelposition = ${UNASSIGNED}))`
+
+const nameNewPosition = (comment: string | null, moves: readonly PhotoMove[], position: string) =>
+  moves.reduce((text, { from }) => text.replace(from, position), comment ?? '')
 
 /**
  * Moves and deletes the photos of several wheels at once. Each goes by the position that it had before, since two
@@ -246,37 +252,39 @@ export async function movePhotos(
         .select(['id', 'position', 'comment', 'workitemid'])
         .where('jobid', '=', jobId)
         .orderBy('id'),
-      unmoved(jobId, changed[0]!),
+      moveFailure(jobId, changed[0]!),
     )
+    const update = (id: number, values: Pick<Photo, 'position' | 'comment' | 'workitemid'>, failed: Failure) =>
+      run(tx.updateTable('photos').set(values).where('id', '=', id), failed)
+
     for (const { id, position, comment, workitemid } of photos) {
       const first = moves.find(
         ({ from, workItemId }) => from === position && (!workitemid || !workItemId || workitemid === workItemId),
       )
-      const own = changed.find(move => move === first)
-      if (own?.to === null) {
-        await run(tx.deleteFrom('photos').where('id', '=', id).where(isNobodyElses), unmoved(jobId, own))
+      const move = changed.find(one => one === first)
+      if (!move) {
+        const arrivals = changed.filter(({ to }) => to === position)
+        if (!inComments || !arrivals.length) continue
+        // A photo that stays can name a wheel whose work has come to its own.
+        await update(
+          id,
+          { position, comment: nameNewPosition(comment, arrivals, position!), workitemid },
+          failure(
+            'UpdateWorkItemPhotoComments',
+            `Unable to update workitem photos comment for ${position} of Job ${jobId}`,
+            201,
+          ),
+        )
         continue
       }
-      const arrived = own ? [own] : inComments ? changed.filter(({ to }) => to === position) : []
-      if (!arrived.length) continue
-      const place = own ? own.to : position!
-      const renamed = inComments
-        ? arrived.reduce((text, { from }) => text.replace(from, place), comment ?? '')
-        : comment
-      const owner = own ? (place === UNASSIGNED ? own.workItemId : null) : workitemid
-      await run(
-        tx
-          .updateTable('photos')
-          .set({ position: place, comment: renamed, workitemid: owner ?? null })
-          .where('id', '=', id),
-        own
-          ? unmoved(jobId, own)
-          : failure(
-              'UpdateWorkItemPhotoComments',
-              `Unable to update workitem photos comment for ${place} of Job ${jobId}`,
-              201,
-            ),
-      )
+      const { to, workItemId = null } = move
+      if (to === null) {
+        await run(tx.deleteFrom('photos').where('id', '=', id).where(isNobodyElses), moveFailure(jobId, move))
+        continue
+      }
+      const newComment = inComments ? nameNewPosition(comment, [move], to) : comment
+      const owner = to === UNASSIGNED ? workItemId : null
+      await update(id, { position: to, comment: newComment, workitemid: owner }, moveFailure(jobId, move))
     }
   }, on)
 }

@@ -22,10 +22,10 @@ export interface Rejection {
   comments: string
 }
 
-/** Deletes the job from the device. `untold` is queued for the server; null means that the server knows already. */
+/** Deletes the job from the device. `unsent` is queued for the server; null means that the server knows already. */
 export const markJobRejected = (
   jobId: string,
-  untold: Rejection | null,
+  unsent: Rejection | null,
   settings: CompanySettings,
   on: Queries = database,
 ) =>
@@ -33,11 +33,11 @@ export const markJobRejected = (
     const isLive = usesLiveStock(settings)
     await DeleteJob_ForJobId(jobId, tx)
     if (isLive) await InsertLiveStockTransaction({ type: 'RejectInvoice', jobId }, tx)
-    if (untold)
+    if (unsent)
       await AddQueuedStatusUpdate(
         jobId,
         JobStatus.Rejected,
-        { ...untold, transactionCount: isLive ? storedTransactionCount() : null },
+        { ...unsent, transactionCount: isLive ? storedTransactionCount() : null },
         tx,
       )
     await DeleteJobStockDepotsByJobId(jobId, tx)

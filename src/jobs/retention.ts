@@ -10,7 +10,7 @@ import { wholeNumber } from '@/database/text'
 
 const day = 24 * 60 * 60 * 1000
 
-function expiry() {
+function expiryTime() {
   const days = wholeNumber(device.get('DaysUntilCompletedJobDeletion'))
   return Date.now() - (days ?? 2) * day
 }
@@ -26,38 +26,42 @@ interface JobRecords {
     | 'cache_requeststock'
     | 'cache_jobstockdepots'
   location: string
-  told: string
+  subject: string
 }
 
-const work: JobRecords[] = [
-  { table: 'photos', location: 'ClearJobPhotos', told: 'photos' },
-  { table: 'workitems', location: 'ClearJobWorkItems', told: 'workitems' },
-  { table: 'drafts', location: 'ClearJobDrafts', told: 'drafts' },
+const workRecords: JobRecords[] = [
+  { table: 'photos', location: 'ClearJobPhotos', subject: 'photos' },
+  { table: 'workitems', location: 'ClearJobWorkItems', subject: 'workitems' },
+  { table: 'drafts', location: 'ClearJobDrafts', subject: 'drafts' },
 ]
-const stock: JobRecords[] = [
-  { table: 'livestock_transactions', location: 'ClearCompletedLiveStockTransactions', told: 'livestock transactions' },
-  { table: 'cache_vehiclestock', location: 'ClearCompletedStock', told: 'vehicle stock' },
-  { table: 'queue_casings', location: 'ClearCompletedCasings', told: 'casings' },
-  { table: 'cache_requeststock', location: 'ClearCompletedRequests', told: 'requests' },
-  { table: 'cache_jobstockdepots', location: 'ClearCompletedJobStockDepots', told: 'stock locations' },
+const stockRecords: JobRecords[] = [
+  {
+    table: 'livestock_transactions',
+    location: 'ClearCompletedLiveStockTransactions',
+    subject: 'livestock transactions',
+  },
+  { table: 'cache_vehiclestock', location: 'ClearCompletedStock', subject: 'vehicle stock' },
+  { table: 'queue_casings', location: 'ClearCompletedCasings', subject: 'casings' },
+  { table: 'cache_requeststock', location: 'ClearCompletedRequests', subject: 'requests' },
+  { table: 'cache_jobstockdepots', location: 'ClearCompletedJobStockDepots', subject: 'stock locations' },
 ]
 
 interface Expired {
   status: number
   date: 'sentdate' | 'lastmodifieddate'
   records: readonly JobRecords[]
-  unread: { location: string; told: string }
-  undeleted: Failure
+  readFailure: { location: string; subject: string }
+  deleteFailure: Failure
 }
 
 /**
  * Deletes expired jobs with all that belongs to them, and audits with their inspections. Jobs with something in the
  * upload queue stay.
  */
-const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on: Queries) =>
+const deleteExpired = ({ status, date, records, readFailure, deleteFailure }: Expired, on: Queries) =>
   transaction(async tx => {
     await reopenAudits(tx)
-    const before = expiry()
+    const before = expiryTime()
     const waiting = tx.selectFrom('uploadqueue').select('jobid').where('jobid', 'is not', null)
     // A job without a date can have an empty text here. SQLite sorts texts after all numbers, so it stays.
     const jobs = await all(
@@ -69,21 +73,21 @@ const deleteExpired = ({ status, date, records, unread, undeleted }: Expired, on
         .where('id', 'not in', waiting)
         .where(job => job.not(staysForOthers)),
       timedFailure(
-        unread.location,
-        `Failed to get ${unread.told} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`,
+        readFailure.location,
+        `Failed to get ${readFailure.subject} job IDs exceeding expiry date ${localDateTimeText(new Date(before))}`,
       ),
     )
     if (!jobs.length) return
     const ended = jobs.map(({ id }) => id)
     const ids = JSON.stringify([...ended, ...(await readInspectionIds(ended, tx))])
     const listed = sql`(select value from json_each(${ids}))`
-    for (const { table, location, told } of records) {
+    for (const { table, location, subject } of records) {
       await run(
         tx.deleteFrom(table).where(sql`jobid`, 'in', listed),
-        timedFailure(location, `Failed to delete ${told} for job IDs ${ids}`),
+        timedFailure(location, `Failed to delete ${subject} for job IDs ${ids}`),
       )
     }
-    await run(tx.deleteFrom('jobs').where(sql`id`, 'in', listed), undeleted)
+    await run(tx.deleteFrom('jobs').where(sql`id`, 'in', listed), deleteFailure)
   }, on)
 
 /** Deletes jobs that were sent longer ago than the settings say. */
@@ -101,9 +105,9 @@ export async function DeleteCompletedJobs_ByDateCompleted(on: Queries = database
     {
       status: JobStatus.Sent,
       date: 'sentdate',
-      records: [...work, ...stock],
-      unread: { location: 'GetCompletedJobIdsExceedingExpiration', told: 'completed' },
-      undeleted: failure('DeleteCompletedJobs_ByDateCompleted', 'Failed to delete cached, completed jobs', 204),
+      records: [...workRecords, ...stockRecords],
+      readFailure: { location: 'GetCompletedJobIdsExceedingExpiration', subject: 'completed' },
+      deleteFailure: failure('DeleteCompletedJobs_ByDateCompleted', 'Failed to delete cached, completed jobs', 204),
     },
     on,
   )
@@ -114,9 +118,9 @@ export const DeleteRejectedJobs_ByDate = (on: Queries = database) =>
     {
       status: JobStatus.Rejected,
       date: 'lastmodifieddate',
-      records: work,
-      unread: { location: 'GetRejectedJobIdsExceedingExpiration', told: 'rejected' },
-      undeleted: failure('DeleteRejectedJobs_ByDate', 'Failed to delete cached, rejected jobs', 204),
+      records: workRecords,
+      readFailure: { location: 'GetRejectedJobIdsExceedingExpiration', subject: 'rejected' },
+      deleteFailure: failure('DeleteRejectedJobs_ByDate', 'Failed to delete cached, rejected jobs', 204),
     },
     on,
   )

@@ -1,5 +1,6 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import type { Flag } from '@/database/schema/columns'
+import { yesOrNo } from '@/database/text'
 import {
   GetAnswersByJobId,
   GetParentRiskAssessmentQuestionsByTypeAndJobType,
@@ -39,8 +40,6 @@ export interface RiskForm {
 /** Answers without a job's id: a job that the fitter makes gets its id only when it is stored. */
 export type RiskAnswers = Omit<Answer, 'jobId'>[]
 
-const choiceOf = (stored: Flag | null) => (stored === null ? null : stored === 'true')
-
 interface StoredQuestion {
   questionId: number | null
   questionContent: string | null
@@ -68,7 +67,10 @@ const unanswered = ({
 })
 
 /** Puts stored answers back into the form. Follow-ups get theirs only where they are shown. */
-function takeBack({ questions, hazards, present }: RiskForm, stored: Awaited<ReturnType<typeof GetAnswersByJobId>>) {
+function restoreAnswers(
+  { questions, hazards, present }: RiskForm,
+  stored: Awaited<ReturnType<typeof GetAnswersByJobId>>,
+) {
   for (const {
     questionId,
     questionType,
@@ -79,14 +81,14 @@ function takeBack({ questions, hazards, present }: RiskForm, stored: Awaited<Ret
   } of stored) {
     if (questionType === 2) {
       const hazard = hazards.find(({ id }) => id === questionId)
-      if (hazard) present.set(hazard.id, { action: riskReductionAction ?? '', isReduced: choiceOf(isRiskReduced) })
+      if (hazard) present.set(hazard.id, { action: riskReductionAction ?? '', isReduced: yesOrNo(isRiskReduced) })
     } else {
       const shown =
         questionIsParent === 'true'
           ? questions
           : questions.flatMap(({ answer, followUps }) => (answer ? followUps : []))
       const question = shown.find(({ id }) => id === questionId)
-      if (question) question.answer = choiceOf(isYesSelected)
+      if (question) question.answer = yesOrNo(isYesSelected)
     }
   }
 }
@@ -104,7 +106,7 @@ export async function GetRiskForm(jobTypeId: number, jobId?: string): Promise<Ri
     present: new Map(),
   }
   // If the answers can't be read, the fitter gives them again.
-  if (jobId !== undefined) takeBack(form, await GetAnswersByJobId(jobId).catch(() => []))
+  if (jobId !== undefined) restoreAnswers(form, await GetAnswersByJobId(jobId).catch(() => []))
   return form
 }
 

@@ -12,15 +12,15 @@ export function roundStringNumber(
   if (!/^[\d.]*$/.test(text)) return null
   const [whole = '', fraction] = text.split('.')
   const zeros = '0'.repeat(decimalPlaces)
-  const most = `${'9'.repeat(wholeNumbers)}.${'9'.repeat(decimalPlaces)}`
-  if (whole.length > wholeNumbers) return most
+  const highest = `${'9'.repeat(wholeNumbers)}.${'9'.repeat(decimalPlaces)}`
+  if (whole.length > wholeNumbers) return highest
   if (fraction === undefined) return `${whole || '0'}.${zeros}`
 
   const kept = fraction.slice(0, decimalPlaces)
   if (fraction.charAt(decimalPlaces) < '5') return withoutZeros(`${whole}.${kept}`)
   if (/^9*$/.test(kept)) {
     const next = String(Number(whole) + 1)
-    return capped && next.length > wholeNumbers ? most : `${next}.${zeros}`
+    return capped && next.length > wholeNumbers ? highest : `${next}.${zeros}`
   }
   return withoutZeros(`${whole}.${String(Number(kept) + 1).padStart(decimalPlaces, '0')}`)
 }

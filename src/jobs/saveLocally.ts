@@ -200,7 +200,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
   }, on)
 
 /** Fetches the job's vehicle. Where that fails, an older copy on the device is good enough. */
-async function holdVehicle(vehicleId: number) {
+async function fetchVehicle(vehicleId: number) {
   try {
     await DownloadAndStoreVehicleDetails_ForVehicleId(vehicleId)
   } catch (error) {
@@ -220,7 +220,7 @@ export async function SaveJobDetailsLocally(job: ServerJobRecord): Promise<void>
     if (job.jobTypeId === JobType.SupplyOnly || job.jobTypeId === JobType.FleetAudit || !isServerId(job.vehicleId))
       return
     // The page can have ended after the job was stored and before its vehicle came.
-    if (isNew || !(await GetVehicleDetailsById(job.vehicleId))) await holdVehicle(job.vehicleId)
+    if (isNew || !(await GetVehicleDetailsById(job.vehicleId))) await fetchVehicle(job.vehicleId)
   }
   const stored = store().finally(() => storing.delete(job.jobId))
   storing.set(job.jobId, stored)

@@ -55,7 +55,7 @@ export async function judgeCopy(jobId: string, on: Queries = database): Promise<
 /**
  * If one of these columns differs, somebody else has worked on the item. The server has all of them from each upload.
  */
-const shown = [
+const comparedColumns = [
   'workitemtypeid',
   'wheelposition',
   'tyreremovalreason',
@@ -80,7 +80,7 @@ const isGiven = (value: Id) => isSet(value) && !(Number(value) <= 0)
 const isNews = (theirs: WorkItemRow, ours: WorkItem | undefined) =>
   !ours ||
   (isGiven(theirs.completeddate) && !isGiven(ours.completeddate)) ||
-  shown.some(column => isGiven(theirs[column]) && String(theirs[column]) !== String(ours[column]))
+  comparedColumns.some(column => isGiven(theirs[column]) && String(theirs[column]) !== String(ours[column]))
 
 /**
  * All work at a wheel is taken over together. Work items of a supply-only job have no wheel, so each stands for itself.
@@ -100,10 +100,16 @@ async function changedPlaces(
     const tyreremovalreason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
     const theirs = buildRow(() => workItemRow(item, '', '', { tyreremovalreason }), 'takeServersCopy')
     const ours = held.find(({ apiid }) => apiid === item.WorkItemId)
-    if (isNews(theirs, ours)) for (const row of [theirs, ours]) if (row) places.add(placeOf(row))
+    if (!isNews(theirs, ours)) continue
+    places.add(placeOf(theirs))
+    if (ours) places.add(placeOf(ours))
   }
-  const known = new Set(workItemList?.map(({ WorkItemId }) => WorkItemId))
-  if (places.size) for (const ours of held) if (!known.has(Number(ours.apiid))) places.add(placeOf(ours))
+  if (!places.size) return places
+  const sentIds = new Set(workItemList?.map(({ WorkItemId }) => WorkItemId))
+  for (const ours of held) {
+    const isDeleted = !sentIds.has(Number(ours.apiid))
+    if (isDeleted) places.add(placeOf(ours))
+  }
   return places
 }
 
@@ -118,14 +124,16 @@ async function renewJob(job: ServerJobRecord, isUntouched: boolean, tx: Queries)
   const jobId = String(job.jobId)
   const held = await one(tx.selectFrom('jobs').select('hasVehicleChanged').where('id', '=', jobId), notRenewed)
   const keepsVehicle = held?.hasVehicleChanged === 'true' || !isServerId(job.vehicleId)
-  const kept = ['status', ...(keepsVehicle ? ['vehicleid', 'vehiclevrm', 'fleetid'] : [])]
-  const told = Object.entries(buildRow(() => jobRow(job), 'takeServersCopy'))
-  const taken = told.filter(([column, value]) => !kept.includes(column) && (isUntouched || isGiven(value)))
+  const keptColumns = keepsVehicle ? ['status', 'vehicleid', 'vehiclevrm', 'fleetid'] : ['status']
+  const sentValues = Object.entries(buildRow(() => jobRow(job), 'takeServersCopy'))
+  const takenValues = sentValues.filter(
+    ([column, value]) => !keptColumns.includes(column) && (isUntouched || isGiven(value)),
+  )
   // If the office has changed the vehicle, the job's own axles belong to the old one.
   const axles = sql<string>`iif(cast(vehicleid as text) = ${String(job.vehicleId)}, osvaxleconfig, null)`
   await changeJob(
     jobId,
-    { ...Object.fromEntries(taken), ...(keepsVehicle ? {} : { osvaxleconfig: axles }), photosfetched: null },
+    { ...Object.fromEntries(takenValues), ...(keepsVehicle ? {} : { osvaxleconfig: axles }), photosfetched: null },
     notRenewed,
     tx,
   )

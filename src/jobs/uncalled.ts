@@ -11,13 +11,13 @@ import { all, allDecoded, one, run } from '@/database/query'
  */
 export const UpdateParentJobId_All = (newParentJobId: string, oldParentId: string, on: Queries = database) =>
   transaction(async tx => {
-    for (const [table, told] of [
+    for (const [table, subject] of [
       ['jobs', 'jobs cache'],
       ['pending_newjobs', 'pending jobs'],
     ] as const) {
       await run(
         tx.updateTable(table).set({ parentjobid: newParentJobId }).where('parentjobid', '=', oldParentId),
-        failure('UpdateParentJobId_All', `Failed to update job Id in ${told}`, 202),
+        failure('UpdateParentJobId_All', `Failed to update job Id in ${subject}`, 202),
       )
     }
   }, on)

@@ -27,12 +27,10 @@ export interface WheelWork {
 export const isCompleted = ({ completeddate }: { completeddate: string | number | null }) =>
   completeddate === null || Number(completeddate) > 0
 
-const kindOf = (type: number | null) =>
-  type === WorkItemType.FullInspection
-    ? 'inspection'
-    : type === WorkItemType.QuickInspection
-      ? 'quickinspection'
-      : 'work'
+function kindOf(type: number | null): WheelState['kind'] {
+  if (type === WorkItemType.FullInspection) return 'inspection'
+  return type === WorkItemType.QuickInspection ? 'quickinspection' : 'work'
+}
 
 /**
  * Where a wheel has several items, the first one without a parent gives the state, and the first one on the fitted tyre

@@ -14,7 +14,7 @@ export const UNASSIGNED = 'UNASSIGNED'
 /** All positions that mean "no wheel". The server has its own word for it. */
 export const withoutWheel = [UNASSIGNED, 'UNKNOWN', '']
 
-const workOf = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
+const selectWork = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
 
 /** Gives the device's id of an item by the server's id, or null. */
 export async function GetWorkItemId_ForApiId(
@@ -42,14 +42,14 @@ export async function GetWorkItemAPIId_ForId(id: number, on: Queries = database)
 export const GetWorkitemsByJobId = async (jobId: string, on: Queries = database) =>
   orNull(
     await all(
-      workOf(jobId, on).selectAll(),
+      selectWork(jobId, on).selectAll(),
       timedFailure('GetWorkitemsByJobId', `Failed to get workitems for JobId: ${jobId}`),
     ),
   )
 
 export const GetAll30MinRetorqueTimestampsByJob = (jobId: string, on: Queries = database) =>
   all(
-    workOf(jobId, on).select(['ReTorqueTime', 'wheelposition']).where('isparent', '=', 'true'),
+    selectWork(jobId, on).select(['ReTorqueTime', 'wheelposition']).where('isparent', '=', 'true'),
     timedFailure('GetAll30MinRetorqueTimestampsByJob', `Failed to get retorque timestamps for job ${jobId}`),
   )
 
@@ -59,14 +59,14 @@ export const GetTyreReportDetailsByPositionsAndJob = (
   on: Queries = database,
 ) =>
   all(
-    workOf(jobId, on).selectAll().where('isparent', '=', 'true').where('wheelposition', 'in', wheelPositions),
+    selectWork(jobId, on).selectAll().where('isparent', '=', 'true').where('wheelposition', 'in', wheelPositions),
     failure('GetTyreReportDetailsByPositionsAndJob', 'Unable to get workitem types', 201),
   )
 
 /** Gives the work items that fit a tyre, also those that fit a casing of the warehouse. */
 export const GetFitWorkItemsForJob = (jobId: string, on: Queries = database) =>
   all(
-    workOf(jobId, on)
+    selectWork(jobId, on)
       .selectAll()
       .where(item =>
         item.or([
@@ -77,10 +77,10 @@ export const GetFitWorkItemsForJob = (jobId: string, on: Queries = database) =>
     timedFailure('GetFitWorkItemsForJob', 'Failed to get workitems'),
   )
 
-const notMoved = (location: string) => failure(location, 'Failed to update work item wheel position', 202)
+const moveFailure = (location: string) => failure(location, 'Failed to update work item wheel position', 202)
 
 /** Work with a new wheel needs no note of the one that it had lost. */
-const at = (position: string) => ({ wheelposition: position, lostposition: null })
+const atWheel = (position: string) => ({ wheelposition: position, lostposition: null })
 
 export const UpdateWorkItemWheelPosition_ForWorkItemId = (
   workItemId: number,
@@ -88,8 +88,8 @@ export const UpdateWorkItemWheelPosition_ForWorkItemId = (
   on: Queries = database,
 ) =>
   run(
-    on.updateTable('workitems').set(at(position)).where('id', '=', workItemId),
-    notMoved('UpdateWorkItemWheelPosition_ForWorkItemId'),
+    on.updateTable('workitems').set(atWheel(position)).where('id', '=', workItemId),
+    moveFailure('UpdateWorkItemWheelPosition_ForWorkItemId'),
   )
 
 /** Moves the goods, services and removed tyre of an item, but not the item itself. */
@@ -99,8 +99,8 @@ export const UpdateWorkItemWheelPosition_ForParentItemId = (
   on: Queries = database,
 ) =>
   run(
-    on.updateTable('workitems').set(at(position)).where('parentworkitemid', '=', parentWorkItemId),
-    notMoved('UpdateWorkItemWheelPosition_ForParentItemId'),
+    on.updateTable('workitems').set(atWheel(position)).where('parentworkitemid', '=', parentWorkItemId),
+    moveFailure('UpdateWorkItemWheelPosition_ForParentItemId'),
   )
 
 /**
@@ -115,8 +115,8 @@ export const UpdateWorkItemWheelPosition_ForWheelPosition = (
   run(
     on
       .updateTable('workitems')
-      .set(position === UNASSIGNED ? { wheelposition: position, lostposition: current } : at(position))
+      .set(position === UNASSIGNED ? { wheelposition: position, lostposition: current } : atWheel(position))
       .where('jobid', '=', jobId)
       .where('wheelposition', '=', current),
-    notMoved('UpdateWorkItemWheelPosition_ForWheelPosition'),
+    moveFailure('UpdateWorkItemWheelPosition_ForWheelPosition'),
   )

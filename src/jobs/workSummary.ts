@@ -54,26 +54,24 @@ export interface WheelSummary {
 export async function summarizeWork(jobId: string, failure: Failure): Promise<WheelSummary[]> {
   const items = await itemsOf(jobId, failure)
   const isRemoval = (item: Item) => item.workitemtypeid === WorkItemType.TyreRemoval
-  const below = (parent: Item, kind: number) =>
+  const listBelow = (parent: Item, workClass: number) =>
     items
-      .filter(item => item.parentworkitemid === parent.id && item.classificationid === kind)
+      .filter(item => item.parentworkitemid === parent.id && item.classificationid === workClass)
       .map(({ description }) => description)
       .join('\n')
   /** Where there are several, the one without a parent counts. */
-  const main = (found: Item[]) => found.find(({ parentworkitemid }) => parentworkitemid === null) ?? found[0]
+  const mainOf = (found: Item[]) => found.find(({ parentworkitemid }) => parentworkitemid === null) ?? found[0]
   const wheels = [...new Set(items.map(({ wheelposition }) => wheelposition))]
     .filter(position => position !== null)
     .sort()
-  const shown = wheels
+  const mainItems = wheels
     .flatMap(wheel => {
-      const here = items.filter(({ wheelposition }) => wheelposition === wheel)
-      return [
-        main(here.filter(item => item.classificationid === WorkClass.Work && !isRemoval(item))),
-        main(here.filter(isRemoval)),
-      ]
+      const atWheel = items.filter(({ wheelposition }) => wheelposition === wheel)
+      const work = atWheel.filter(item => item.classificationid === WorkClass.Work && !isRemoval(item))
+      return [mainOf(work), mainOf(atWheel.filter(isRemoval))]
     })
     .filter(item => item !== undefined)
-  return shown.map(item => ({
+  return mainItems.map(item => ({
     id: item.id,
     wheelPosition: item.wheelposition!,
     isRemoval: isRemoval(item),
@@ -83,7 +81,7 @@ export async function summarizeWork(jobId: string, failure: Failure): Promise<Wh
     pattern: item.pattern_combined ?? '',
     serialNumber: item.serialnumber ?? '',
     dotCode: item.dotCode ?? '',
-    services: isRemoval(item) ? '' : below(item, WorkClass.Services),
-    goods: isRemoval(item) ? '' : below(item, WorkClass.Goods),
+    services: isRemoval(item) ? '' : listBelow(item, WorkClass.Services),
+    goods: isRemoval(item) ? '' : listBelow(item, WorkClass.Goods),
   }))
 }
