@@ -51,6 +51,10 @@ export async function count(table: TableName, failure: Failure, on: Queries, con
   return row!.count
 }
 
+/** For the `in` of a query. The values go as a single JSON parameter: SQLite limits how many there can be. */
+export const listOfValues = (values: readonly unknown[]) =>
+  sql`(select value from json_each(${JSON.stringify(values)}))`
+
 export const orNull = <Row>(rows: Row[]) => (rows.length ? rows : null)
 
 /** An option of a list. */

@@ -3,6 +3,7 @@ import { insertRows, SqliteBatchTransaction, SqliteNewBatchTransaction } from '.
 import { database, transaction, type Queries } from './connection'
 import { UpdateCache_UpdateLastUpdatedDate, type DatedTable } from './dating'
 import { CreateLogEntry, failure, logInfo, message, Reported, logFailure, timedFault, type Failure } from './log'
+import { listOfValues } from './query'
 import { schema, type TableName } from './schema/schema'
 import { encodeText } from './text'
 
@@ -191,7 +192,7 @@ export async function storeRows(statements: readonly CompiledQuery[], failed?: F
 
 export async function deleteRows(table: TableName, column: string, ids: readonly number[], failure: Failure) {
   if (!ids.length) return
-  const statement = sql`delete from ${sql.table(table)} where ${sql.ref(column)} in (select value from json_each(${JSON.stringify(ids)}))`
+  const statement = sql`delete from ${sql.table(table)} where ${sql.ref(column)} in ${listOfValues(ids)}`
   await storeRows([statement.compile(database)], failure)
 }
 

@@ -117,20 +117,20 @@ function logRenaming(description: string, ...details: string[]) {
  */
 async function removeTemporaryVehicle(oldId: string, newId: string, tx: Queries) {
   logRenaming('Vehicle already exists in the database - remove the temp. record', `Removing vehicle ${oldId}`)
-  const changed = await one(
+  const queuedChange = await one(
     tx.selectFrom('queue_axleconfigs').select('id').where('vehicleid', '=', oldId),
     vehicleFailure,
   )
-  const [kept, dropped] = changed ? [oldId, newId] : [newId, oldId]
+  const [kept, dropped] = queuedChange ? [oldId, newId] : [newId, oldId]
   const axles = await one(
     tx.selectFrom('cache_vehicleaxledata').select('id').where('vehicleid', '=', kept),
     vehicleFailure,
   )
   if (axles) await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', dropped), vehicleFailure)
-  const own = tx.selectFrom('cache_vehicledata').select('osvaxleconfig').where('id', '=', oldId)
-  const mayTake = sql<boolean>`${changed !== null} or coalesce(osvaxleconfig, '') in ('', 'NULL')`
+  const ownAxles = tx.selectFrom('cache_vehicledata').select('osvaxleconfig').where('id', '=', oldId)
+  const takesAxles = sql<boolean>`${queuedChange !== null} or coalesce(osvaxleconfig, '') in ('', 'NULL')`
   await run(
-    tx.updateTable('cache_vehicledata').set({ osvaxleconfig: own }).where('id', '=', newId).where(mayTake),
+    tx.updateTable('cache_vehicledata').set({ osvaxleconfig: ownAxles }).where('id', '=', newId).where(takesAxles),
     vehicleFailure,
   )
   await run(tx.deleteFrom('cache_vehicledata').where('id', '=', oldId), vehicleFailure)

@@ -12,14 +12,16 @@ export const acceptedStatuses = [
   JobStatus.EstimatedCompletion,
   26,
 ]
-const ended = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
+const endedStatuses = [JobStatus.Rejected, JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
 
 export const countsAsAccepted = (statusId: number | null) => acceptedStatuses.includes(statusId!)
 
 /** True once nobody works on the job any more. */
-export const hasEnded = (statusId: number | null) => (ended as readonly (number | null)[]).includes(statusId)
+export const hasEnded = (statusId: number | null) => (endedStatuses as readonly (number | null)[]).includes(statusId)
 
 // Conditions for queries of `jobs`. They say in which list of the app a job stands.
+
+const hasNotEnded = sql`status not in (${sql.join(endedStatuses)})`
 
 export const isToDo = sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) and begun is not 'true')`
 
@@ -27,14 +29,14 @@ export const isToDo = sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) an
  * The fitter has begun the job and not paused or ended it, as when the page was closed in the middle of the work. Jobs
  * made on the device have no status until then.
  */
-export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and status not in (${sql.join(ended)}))`
+export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and ${hasNotEnded})`
 
 /** The fitter finds these jobs under "Jobs On Hold". */
 export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isCutShort})
   and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`
 
 /** Fleet audits have a list of their own. It also shows those that were just accepted. */
-export const isAuditOnHold = sql<SqlBool>`(jobtypeid = ${JobType.FleetAudit} and (status is null or status not in (${sql.join(ended)})))`
+export const isAuditOnHold = sql<SqlBool>`(jobtypeid = ${JobType.FleetAudit} and (status is null or ${hasNotEnded}))`
 
 export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>
   (

@@ -150,13 +150,13 @@ const deleteFailure = (location: string, subject: string, jobId: string, positio
 const deleteAt = (
   jobId: string,
   position: string,
-  kind: ReturnType<typeof isPlainFrom>,
+  condition: ReturnType<typeof isPlainFrom>,
   location: string,
   subject: string,
   on: Queries,
 ) =>
   run(
-    on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(kind),
+    on.deleteFrom('photos').where('jobid', '=', jobId).where('position', '=', position).where(condition),
     deleteFailure(location, subject, jobId, position),
   )
 

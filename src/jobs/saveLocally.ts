@@ -141,10 +141,10 @@ export function buildRow<Row>(row: () => Row, location: string): Row {
 
 function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWorkItemRecord[] {
   const ids = new Set(items.map(({ WorkItemId }) => WorkItemId))
-  const waits = ({ ParentWorkItemId }: ServerWorkItemRecord) => ids.has(ParentWorkItemId!)
-  const first = items.filter(item => !waits(item))
+  const hasParentInList = ({ ParentWorkItemId }: ServerWorkItemRecord) => ids.has(ParentWorkItemId!)
+  const withoutParent = items.filter(item => !hasParentInList(item))
   // If items name each other as parents, their order makes no difference.
-  return first.length ? [...first, ...parentsFirst(items.filter(waits))] : items
+  return withoutParent.length ? [...withoutParent, ...parentsFirst(items.filter(hasParentInList))] : items
 }
 
 export async function SaveWorkItemDetailsLocally(

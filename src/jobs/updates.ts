@@ -128,19 +128,22 @@ export async function UpdateJobLocalCopy(
  * Notes that the server has the job as it was at `lastModified`. If the fitter has paused or completed it again since
  * then, that is still to be sent, and the job does not count as synced.
  */
-export const UpdateLocalJobDetails_PostSend = (
+export function UpdateLocalJobDetails_PostSend(
   jobId: string,
   newStatusId: number,
   lastModified: number | null,
   on: Queries = database,
-) =>
-  changeJob(
+) {
+  const isUnchanged = sql`lastmodifieddate is ${lastModified}`
+  const isNeitherPausedNorCompleted = sql`status not in (${JobStatus.Paused}, ${JobStatus.Completed})`
+  return changeJob(
     jobId,
     {
-      synced: sql`iif(lastmodifieddate is ${lastModified} or status not in (${JobStatus.Paused}, ${JobStatus.Completed}), 'true', synced)`,
+      synced: sql`iif(${isUnchanged} or ${isNeitherPausedNorCompleted}, 'true', synced)`,
       sentdate: Date.now(),
       ...(newStatusId === JobStatus.Sent ? { status: JobStatus.Sent } : {}),
     },
     failure('UpdateLocalJobDetails_PostSend', 'Failed to update job details', 202),
     on,
   )
+}

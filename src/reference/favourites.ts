@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { database, transaction } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
-import { allDecoded, raw, run } from '@/database/query'
+import { allDecoded, listOfValues, raw, run } from '@/database/query'
 import { clearTable, storeRows } from '@/database/rows'
 import { CacheDataPull_CommonBrandIds, CacheDataPull_CommonSizeIds } from '@/server/pulls'
 
@@ -29,7 +29,7 @@ async function replaceList(kind: keyof typeof lists, ids: readonly number[]) {
   const { name, table, columns, catalogue, catalogueColumns } = lists[kind]
   await transaction(async tx => {
     await storeRows([clearTable(table)], timedFailure(`Delete${name}`, `Failed to delete common ${kind}`), tx)
-    const favourites = sql`select ${joinNames(catalogueColumns)} from ${sql.table(catalogue)} where id in (select value from json_each(${JSON.stringify(ids)}))`
+    const favourites = sql`select ${joinNames(catalogueColumns)} from ${sql.table(catalogue)} where id in ${listOfValues(ids)}`
     await run(
       raw(sql`insert or replace into ${sql.table(table)} (${joinNames(columns)}) ${favourites}`, tx),
       failure(`UpdateCache_${name}`, `Failed to update common ${kind}`, 204),

@@ -67,7 +67,7 @@ const isUnknown = (value: Id) => value === null || value === undefined || String
 /** Products store an empty text for "none". */
 const indexText = (value: Id) => (String(value) === 'NONE' || String(value) === '-2' ? '' : String(value))
 
-function linksOf({ brandId, sizeId }: Tyre, on: Queries) {
+function selectLinks({ brandId, sizeId }: Tyre, on: Queries) {
   let links = on.selectFrom('cache_otclinks').distinct()
   if (brandId !== null) links = links.where('brandid', '=', wholeNumber(brandId))
   if (sizeId !== null) links = links.where('sizeid', '=', wholeNumber(sizeId))
@@ -75,7 +75,7 @@ function linksOf({ brandId, sizeId }: Tyre, on: Queries) {
 }
 
 export async function GetLoadIndexes(tyre: Tyre, on: Queries = database): Promise<string[]> {
-  let links = linksOf(tyre, on).select('loadIndex as value')
+  let links = selectLinks(tyre, on).select('loadIndex as value')
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
   return (await all(links, failure('GetLoadIndexes', 'Unable to get load indexes', 201))).map(
     ({ value }) => value ?? '',
@@ -83,7 +83,7 @@ export async function GetLoadIndexes(tyre: Tyre, on: Queries = database): Promis
 }
 
 export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promise<string[]> {
-  let links = linksOf(tyre, on).select('speedRating as value')
+  let links = selectLinks(tyre, on).select('speedRating as value')
   if (tyre.patternId !== null) links = links.where('patternid', '=', wholeNumber(tyre.patternId))
   if (!isUnknown(tyre.loadIndex) && wholeNumber(tyre.loadIndex) !== 0)
     links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
@@ -94,7 +94,7 @@ export async function GetSpeedRatings(tyre: Tyre, on: Queries = database): Promi
 
 /** Gives "true" for remoulds and "false" for new tyres, as far as the catalogue has either. */
 export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promise<string[]> {
-  let links = linksOf(tyre, on).select('isRemould as value')
+  let links = selectLinks(tyre, on).select('isRemould as value')
   const pattern = wholeNumber(tyre.patternId)
   if (pattern !== null && pattern !== -1 && pattern !== 0) links = links.where('patternid', '=', pattern)
   if (!isUnknown(tyre.loadIndex)) links = links.where('loadIndex', '=', indexText(tyre.loadIndex))
@@ -105,7 +105,11 @@ export async function GetNewOrRemould(tyre: Tyre, on: Queries = database): Promi
 /** A flag or its text. Null means that nothing is chosen yet, which matches no product. */
 type Choice = boolean | string | null
 
-const exactly = ({ brandId, sizeId, patternId, loadIndex, speedRating }: Tyre, isRemould: Choice, on: Queries) =>
+const selectExactLinks = (
+  { brandId, sizeId, patternId, loadIndex, speedRating }: Tyre,
+  isRemould: Choice,
+  on: Queries,
+) =>
   on
     .selectFrom('cache_otclinks')
     .where('brandid', '=', wholeNumber(brandId))
@@ -122,7 +126,7 @@ export async function IsProductObsolete(tyre: Tyre, isRemould: Choice, on: Queri
   if (!isChosen(brandId) || !isChosen(patternId) || String(loadIndex) === '-1' || String(speedRating) === '-1')
     return false
   const links = await all(
-    exactly(tyre, isRemould, on).select('isObsolete'),
+    selectExactLinks(tyre, isRemould, on).select('isObsolete'),
     failure('IsProductObsolete', 'Unable to validate is obsolete', 201),
   )
   return links.length > 0 && links.every(({ isObsolete }) => isObsolete === 'true')
@@ -130,7 +134,7 @@ export async function IsProductObsolete(tyre: Tyre, isRemould: Choice, on: Queri
 
 export const GetOtcProductByFields = (tyre: Tyre, isRemould: Choice, isObsolete: Choice, on: Queries = database) =>
   one(
-    exactly(tyre, isRemould, on).where('isObsolete', '=', String(isObsolete)).selectAll().limit(1),
+    selectExactLinks(tyre, isRemould, on).where('isObsolete', '=', String(isObsolete)).selectAll().limit(1),
     failure('GetOtcProductByFields', 'Unable to get OTC product', 201),
   )
 

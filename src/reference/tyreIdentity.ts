@@ -49,12 +49,13 @@ const named = (id: Id, name: string | -1 | null | undefined): Choice | null =>
  */
 export async function identityOf(tyre: StoredTyre, on: Queries = database): Promise<TyreIdentity> {
   const { brandId, sizeId, patternId, isRemould } = tyre
+  const newOrRemould = isRemould ? 2 : 1
   return {
     brand: named(brandId, await GetTyreBrandName_ForBrandId(brandId, on)),
     size: named(sizeId, await GetTyreSize_ForSizeId(sizeId, on)),
     pattern: named(patternId, (await GetPatternByPatternId(patternId, on))?.pattern_combined),
     loadindex: indexChoice(tyre.loadIndex),
     speedrating: indexChoice(tyre.speedRating),
-    neworremould: isRemould === null ? null : isRemould ? 2 : 1,
+    neworremould: isRemould === null ? null : newOrRemould,
   }
 }

@@ -37,10 +37,11 @@ export const searchBrands = (typed: string) =>
 export function searchSizes(typed: string, brand: Id) {
   const id = wholeNumber(brand)
   const matches = id ? beginsWith : contains
+  const isSold = id ? isSoldWhere(sql`links.sizeid = listed.id and links.brandid = ${id}`) : sql`true`
   return search(
     'size',
     sql`(${matches('size', typed)} or ${matches('sizekey_2', typed)}) and id <> ${unlisted.size}
-    and ${id ? isSoldWhere(sql`links.sizeid = listed.id and links.brandid = ${id}`) : sql`true`}`,
+    and ${isSold}`,
   )
 }
 
@@ -51,8 +52,6 @@ export function searchPatterns(typed: string, brand: Id, size: Id) {
   if (brand !== undefined && !id) return search('pattern', sql`${matching} and (id = -1 or brandid = ${id})`)
   const ofBrand = id ? sql`brandid = ${id} and` : sql``
   const ofSize = wholeNumber(size) === null ? sql`` : sql`and links.sizeid = ${wholeNumber(size)}`
-  return search(
-    'pattern',
-    sql`id in (-1, 0) or (${ofBrand} ${matching} and ${isSoldWhere(sql`links.patternid = listed.id and links.brandid = listed.brandid ${ofSize}`)})`,
-  )
+  const isSold = isSoldWhere(sql`links.patternid = listed.id and links.brandid = listed.brandid ${ofSize}`)
+  return search('pattern', sql`id in (-1, 0) or (${ofBrand} ${matching} and ${isSold})`)
 }

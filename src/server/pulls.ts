@@ -169,11 +169,11 @@ export interface FollowUpWorkOption {
 type Parameter = 'syncDate' | 'lastUpdateDateTime' | 'policyCreatedOrLastUpdateDateTime'
 
 /** Callers give the date in milliseconds; 0 asks for everything. */
-const since = (parameter: Parameter) => ({ fields: (date: number) => ({ [parameter]: new Date(date) }) })
-const named = (location: string) => ['apicommon', location] as const
+const dateField = (parameter: Parameter) => ({ fields: (date: number) => ({ [parameter]: new Date(date) }) })
+const loggedAs = (location: string) => ['apicommon', location] as const
 
 const list = <Row>(path: string, location: string, options?: Pick<Call, 'token' | 'answer'>) =>
-  endpoint<Row[]>(path, named(location), { ...options, take: wholeListOf<Row> })
+  endpoint<Row[]>(path, loggedAs(location), { ...options, take: wholeListOf<Row> })
 
 /** The caller stores the date of the question. So an answer without a value must not pass for "nothing new". */
 const listSince = <Row>(
@@ -181,17 +181,22 @@ const listSince = <Row>(
   location: string,
   parameter: Parameter = 'syncDate',
   options?: Pick<Call, 'answer'>,
-) => endpoint<Row[], [date: number]>(path, named(location), { ...since(parameter), ...options, take: wholeListOf<Row> })
+) =>
+  endpoint<Row[], [date: number]>(path, loggedAs(location), {
+    ...dateField(parameter),
+    ...options,
+    take: wholeListOf<Row>,
+  })
 
 const fleetsSince = (location: string) =>
-  endpoint<Fleet[], [date: number]>('/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets', named(location), {
-    ...since('syncDate'),
+  endpoint<Fleet[], [date: number]>('/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets', loggedAs(location), {
+    ...dateField('syncDate'),
     take: listOf<Fleet>,
   })
 
 const dataSince = <Row>(path: string, location: string) =>
-  endpoint<Row[], [date: number]>(path, named(location), {
-    ...since('syncDate'),
+  endpoint<Row[], [date: number]>(path, loggedAs(location), {
+    ...dateField('syncDate'),
     take: ({ Data }: { Data: Row[] | null }) => listOf(Data),
   })
 
@@ -200,10 +205,15 @@ const countSince = (
   location: string,
   parameter: Parameter = 'syncDate',
   options?: Pick<Call, 'answer'>,
-) => endpoint<number | null, [date: number]>(path, named(location), { ...since(parameter), ...options, take: numberOf })
+) =>
+  endpoint<number | null, [date: number]>(path, loggedAs(location), {
+    ...dateField(parameter),
+    ...options,
+    take: numberOf,
+  })
 
 const chunkSince = (path: string, location: string) =>
-  endpoint<Policy[], [date: number, lastPolicyId: number]>(path, named(location), {
+  endpoint<Policy[], [date: number, lastPolicyId: number]>(path, loggedAs(location), {
     fields: (date, lastPolicyId) => ({ lastUpdateDateTime: new Date(date), lastPolicyId, chunkSize: 10_000 }),
     take: chunkOf<Policy>,
   })
@@ -242,7 +252,7 @@ export const CacheDataPull_AccessibleLocations = list<FleetLocation>(
 )
 export const CacheDataPull_UsersCompanyDetails = endpoint<OwnCompany>(
   '/KorvelAPI/GetMyCompanyDetails',
-  named('CacheDataPull_UsersCompanyDetails'),
+  loggedAs('CacheDataPull_UsersCompanyDetails'),
   {
     take: recordOf<OwnCompany>,
   },
@@ -251,7 +261,7 @@ export const CacheDataPull_UsersCompanyDetails = endpoint<OwnCompany>(
 /** Leaves out the user's own company. */
 export const CacheDataPull_AccessibleCompanies = endpoint<ConnectedCompany[]>(
   '/KorvelAPI/GetAllConnectedCompanyDetails',
-  named('CacheDataPull_AccessibleCompanies'),
+  loggedAs('CacheDataPull_AccessibleCompanies'),
   {
     take: (companies: ConnectedCompany[]) =>
       wholeListOf(companies).filter(({ companyId }) => companyId !== wholeNumber(session.get('usercompanyid'))),
@@ -269,7 +279,7 @@ export const CacheDataPull_UpdatedPolicyDetails = chunkSince(
 )
 export const GetDeactivatedOrExpiredPolicies = endpoint<number[]>(
   '/TabletAPI/GetExpiredAndDeactivatedPolicyData',
-  named('GetDeactivatedOrExpiredPolicies'),
+  loggedAs('GetDeactivatedOrExpiredPolicies'),
   {
     take: listOf<number>,
   },
@@ -346,7 +356,7 @@ export const CacheDataPull_CountOfNewVehicles = countSince(
 )
 export const GetCountOfVehicles = endpoint<number | null>(
   '/TabletAPI/CacheVehicleData_Count',
-  named('TabletAPI/GetAllVehicles_ForUserId'),
+  loggedAs('TabletAPI/GetAllVehicles_ForUserId'),
   { take: numberOf },
 )
 export const CacheDataPull_GetCountOfNewTyreSizes = countSince(

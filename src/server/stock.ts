@@ -103,11 +103,11 @@ export async function WmsLogout() {
   })
 }
 
-const named = (location: string) => ['apicommon', location] as const
+const loggedAs = (location: string) => ['apicommon', location] as const
 const marked = { answer: 'marked' } as const
 
 const list = <Row>(path: string, location: string | null, options?: Pick<Call, 'answer'>) =>
-  endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : named(location), {
+  endpoint<Row[]>(`/LiveStockAPI/${path}`, location === null ? null : loggedAs(location), {
     ...options,
     take: wholeListOf<Row>,
   })
@@ -115,7 +115,7 @@ const list = <Row>(path: string, location: string | null, options?: Pick<Call, '
 /** Gives what is in a container of the van's own depot. */
 export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: string]>(
   '/LiveStockAPI/GetAllItemsByContainer',
-  named('GetAllItemsByContainer'),
+  loggedAs('GetAllItemsByContainer'),
   {
     fields: containerName => ({ depotId: wholeNumber(device.get('depotId')), containerName }),
     // Without a value the call fails. An empty list would delete the van's stock on the device.
@@ -129,7 +129,7 @@ export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: 
  */
 export const GetVehicleTransactionCount = endpoint<number>(
   '/LiveStockAPI/GetVehicleTransactionCount',
-  named('GetVehicleTransactionCount'),
+  loggedAs('GetVehicleTransactionCount'),
   {
     ...marked,
     fields: () => ({ vehicleId: device.get('currentWmsVehicleId') }),
@@ -138,7 +138,7 @@ export const GetVehicleTransactionCount = endpoint<number>(
 )
 
 const itemsEndpoint = (path: string) =>
-  endpoint<WarehouseItem[], [containerName: string, depotId: Field]>(`/LiveStockAPI/${path}`, named(path), {
+  endpoint<WarehouseItem[], [containerName: string, depotId: Field]>(`/LiveStockAPI/${path}`, loggedAs(path), {
     fields: (containerName, depotId) => ({ depotId, containerName }),
     take: wholeListOf<WarehouseItem>,
   })
@@ -157,14 +157,14 @@ function yesOrNo(answer: boolean | string | null): boolean {
 
 export const CheckContainerExists = endpoint<boolean, [containerName: string, depotId: Field]>(
   '/LiveStockAPI/ContainerExists',
-  named('CheckContainerExists'),
+  loggedAs('CheckContainerExists'),
   { fields: (containerName, depotId) => ({ depotId, containerName }), take: yesOrNo },
 )
 
 /** Tells whether the warehouse knows that the job was accepted. Only then does it accept stock for the job. */
 export const IsWmsAcceptanceSet = endpoint<boolean, [jobId: string]>(
   '/LiveStockAPI/IsWmsAcceptanceSet',
-  named('IsWmsAcceptanceSet'),
+  loggedAs('IsWmsAcceptanceSet'),
   { ...marked, fields: jobId => ({ jobId }), take: yesOrNo },
 )
 
@@ -214,7 +214,7 @@ export const GetJobStockDepots = endpoint<StockDepot[], [jobId: string, names: N
 /** Does the same for a job that is not accepted yet. */
 export const GetInvoiceDepots = endpoint<StockDepot[], [jobId: string]>(
   '/LiveStockAPI/GetInvoiceDepots',
-  named('GetInvoiceDepot'),
+  loggedAs('GetInvoiceDepot'),
   { fields: jobId => ({ jobId }), take: listOf<StockDepot> },
 )
 

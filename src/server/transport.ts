@@ -64,8 +64,10 @@ async function textOfAnswer(answer: Response, noteSignOfLife: () => void): Promi
   }
 }
 
-const textOf = (value: Field) =>
-  value === null || value === undefined ? '' : value instanceof Date ? value.toISOString() : String(value)
+function textOf(value: Field): string {
+  if (value === null || value === undefined) return ''
+  return value instanceof Date ? value.toISOString() : String(value)
+}
 
 function requestOf({
   path,

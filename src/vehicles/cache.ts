@@ -7,7 +7,7 @@ import { CreateIndex_VehicleVRM } from '@/database/indexes'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure, logInfo, Reported, logFailure } from '@/database/log'
 import { progress } from '@/database/progress'
-import { all, oneDecoded } from '@/database/query'
+import { all, listOfValues, oneDecoded } from '@/database/query'
 import { requiredId, latest, rowsOf, storeRows, requiredText, textOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
@@ -105,8 +105,7 @@ function* replaceVehicles(
   inspected: Set<unknown>,
   axles: ParsedAxle[],
 ): Generator<CompiledQuery> {
-  const listed = (ids: Set<unknown>) => sql`(select value from json_each(${JSON.stringify([...ids])}))`
-  yield sql`delete from cache_vehicledata where id not in ${listed(kept)}`.compile(database)
+  yield sql`delete from cache_vehicledata where id not in ${listOfValues([...kept])}`.compile(database)
   const updates = []
   let readCount = 0
   for (const group of inGroups(vehicles)) {
@@ -119,9 +118,11 @@ function* replaceVehicles(
   }
   if (!readCount) throw new Reported('No vehicle could be read')
   if (updates.length) {
+    const hasOwnAxles = sql`cache_vehicledata.id in ${listOfValues([...ownAxles])}`
+    const isInspectedHere = sql`cache_vehicledata.id in ${listOfValues([...inspected])}`
     yield sql`update cache_vehicledata set make = value->>1, fleetid = value->>2, companyid = value->>3,
-      osvaxleconfig = iif(cache_vehicledata.id in ${listed(ownAxles)}, osvaxleconfig, value->>4), istrailer = value->>5,
-      lastinspected = iif(cache_vehicledata.id in ${listed(inspected)}, lastinspected, value->>6)
+      osvaxleconfig = iif(${hasOwnAxles}, osvaxleconfig, value->>4), istrailer = value->>5,
+      lastinspected = iif(${isInspectedHere}, lastinspected, value->>6)
       from json_each(${JSON.stringify(updates)}) as vehicle where cache_vehicledata.id = vehicle.value->>0`.compile(
       database,
     )

@@ -7,7 +7,7 @@ import { GetCompanyByFleetId } from '@/reference/fleets'
 import { hasName } from './identity'
 
 /** Vehicles with exactly this registration or fleet number. Those that the server does not know yet come last. */
-const named = (typed: string, searchByVrm: boolean, on: Queries) =>
+const selectByName = (typed: string, searchByVrm: boolean, on: Queries) =>
   on
     .selectFrom('cache_vehicledata as vehicle')
     .where(hasName(searchByVrm ? 'vehicle.vrm' : 'vehicle.fleetnumber', typed))
@@ -18,7 +18,7 @@ const named = (typed: string, searchByVrm: boolean, on: Queries) =>
 export const GetVehicleByRegOrFleetCode = async (typed: string, searchByVrm: boolean, on: Queries = database) =>
   orNull(
     await allDecoded(
-      named(typed, searchByVrm, on).selectAll(),
+      selectByName(typed, searchByVrm, on).selectAll(),
       failure(
         'GetVehicleByRegOrFleetCode',
         `Failed to get vehicle record for ${searchByVrm ? 'VRM' : 'Fleet Code'} ${typed}`,
@@ -29,7 +29,7 @@ export const GetVehicleByRegOrFleetCode = async (typed: string, searchByVrm: boo
 
 /** Searches all fleets of the company. */
 function GetFleetVehiclesByCompany(companyId: number, typed: string, searchByVrm: boolean, on: Queries = database) {
-  const vehicles = named(typed, searchByVrm, on)
+  const vehicles = selectByName(typed, searchByVrm, on)
     .innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
     .where('fleet.companyid', '=', companyId)
     .selectAll('vehicle')

@@ -52,7 +52,7 @@ export async function GetVehicleByRegOrFleetCode_Exact(
 const mostOffered = 15
 
 /** The row that stands for "no vehicle" is never offered. */
-const vehicles = (fleetId: Id) =>
+const selectVehicles = (fleetId: Id) =>
   database
     .selectFrom('cache_vehicledata')
     .where('id', '!=', '0')
@@ -61,7 +61,7 @@ const vehicles = (fleetId: Id) =>
 
 export const findRegistrations = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
   allDecoded(
-    vehicles(fleetId)
+    selectVehicles(fleetId)
       .select([sql<string>`id`.as('value'), sql<string>`vrm`.as('text')])
       .where(beginsWith('vrm', typed))
       .orderBy('vrm'),
@@ -70,7 +70,7 @@ export const findRegistrations = (typed: string, fleetId: Id, screen: string): P
 
 export const findFleetNumbers = (typed: string, fleetId: Id, screen: string): Promise<Choice[]> =>
   allDecoded(
-    vehicles(fleetId)
+    selectVehicles(fleetId)
       .select([sql<string>`id`.as('value'), sql<string>`fleetnumber`.as('text')])
       .where(contains('fleetnumber', typed))
       .orderBy('fleetnumber'),

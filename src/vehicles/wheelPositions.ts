@@ -24,5 +24,6 @@ function anticlockwise(axles: Wheels): string[] {
 export async function CalculateWheelPositions(axles: Wheels, on: Queries = database): Promise<string[]> {
   const order = await GetTabletSetting('wheelpositionorder', on)
   const positions = anticlockwise(axles)
-  return order === 'clock' ? positions.reverse() : order === 'alpha' ? positions.sort() : positions
+  if (order === 'clock') return positions.reverse()
+  return order === 'alpha' ? positions.sort() : positions
 }
