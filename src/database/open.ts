@@ -26,8 +26,10 @@ export const isStorageLost = shallowRef(false)
 async function checkStorage() {
   try {
     const root = await navigator.storage.getDirectory()
-    const folder = await (await root.getDirectoryHandle('brenlow')).getDirectoryHandle('.opaque')
-    isStorageLost.value = (await folder.keys().next()).done === true
+    const appFolder = await root.getDirectoryHandle('brenlow')
+    const databaseFolder = await appFolder.getDirectoryHandle('.opaque')
+    const firstFile = await databaseFolder.keys().next()
+    isStorageLost.value = firstFile.done === true
   } catch (error) {
     isStorageLost.value = (error as Error).name === 'NotFoundError'
   }

@@ -32,7 +32,10 @@ export function currentJob(): CurrentJob {
 export function openJob(jobId: string, jobTypeId: number): ScreenName {
   const id = latestId(jobId)
   // If the page ended in the middle of another job, these still belong to that.
-  if (currentJob().id !== id) for (const key of ['vehicledata', 'policiesShown'] as const) session.remove(key)
+  if (currentJob().id !== id) {
+    session.remove('vehicledata')
+    session.remove('policiesShown')
+  }
   session.set('currentjobid', id)
   session.set('job_current_type', String(jobTypeId))
   return jobTypeId === JobType.SupplyOnly ? 'supplyonly' : 'job-main'

@@ -141,9 +141,8 @@ export async function PolicyFleetLinksInitialInstall() {
 
 export async function Update_PolicyFleetLinks() {
   const asked = Date.now()
-  await UpdatePolicyFleetLinks(
-    await CacheDataPull_PolicyFleetLinks(await UpdateCache_GetLastUpdatedDate('cache_policyfleetlinks')),
-  )
+  const since = await UpdateCache_GetLastUpdatedDate('cache_policyfleetlinks')
+  await UpdatePolicyFleetLinks(await CacheDataPull_PolicyFleetLinks(since))
   await UpdateCache_UpdateLastUpdatedDate(asked, 'cache_policyfleetlinks')
 }
 
