@@ -5,36 +5,39 @@ import { SignedOut } from '@/server/failures'
 import { shellTexts } from './shellTexts'
 import { useTexts } from './texts'
 
-/** A step of a screen that is no longer shown. */
+/** Ends work that goes on after its screen was left. */
 export class ScreenLeft extends Error {}
 
-/** The session or the screen is: nobody is to be told, and nothing goes on. */
+/**
+ * Tells whether the work ended because the fitter signed out or left the screen. That is no fault: it is neither logged
+ * nor shown.
+ */
 export const isOver = (error: unknown) => error instanceof ScreenLeft || error instanceof SignedOut
 
-/** Nobody is to be told, or the fitter was told already. */
+/** Tells whether the fitter needs no message: he has had one, or has left. */
 export const isSettled = (error: unknown) => isOver(error) || (error instanceof Reported && error.shown)
 
 type Work<Values extends unknown[]> = (...values: Values) => unknown
 type Tapped = <Values extends unknown[]>(work: Work<Values>) => (...values: Values) => Promise<void>
 
 /**
- * What the fitter sets off in a screen, or in a dialog over it. All of it settles, and he is told once of what failed.
+ * Runs what the fitter sets off in a screen, or in a dialog over it. He is told once of each failure.
  */
 export interface Actions {
-  /** An action runs; no other starts meanwhile. */
+  /** True while an action runs. No other one starts meanwhile. */
   readonly busy: ShallowRef<boolean>
   /**
-   * What a tap runs; an `AppButton` does it by itself. It waits for the saves before it, and is given up if one of them
-   * fails.
+   * Makes what a tap runs. An `AppButton` does so by itself. The action first waits for the saves that were begun, and
+   * does not run if one of them fails.
    */
   readonly action: Tapped
-  /** What a field runs when its value has changed: one after the other, and never dropped. */
+  /** Makes what a field runs when its value has changed. Saves run one after the other, and none is dropped. */
   readonly save: Tapped
-  /** Resolves when no save is left, and rejects if one failed meanwhile. */
+  /** Waits until no save is left, and rejects if one of them failed. */
   readonly saved: () => Promise<void>
 }
 
-/** Logs what nobody has told yet. */
+/** Logs the error, unless that was done where it arose or the fitter has only left. */
 export function logFault(file: string, location: string, error: unknown) {
   if (error instanceof Reported || isOver(error)) return
   const { message, stack } = error as Error
@@ -43,17 +46,17 @@ export function logFault(file: string, location: string, error: unknown) {
 
 const key: InjectionKey<Actions> = Symbol('actions')
 
-/** Those of the dialog or screen around the component. */
+/** Gives the actions of the dialog or screen around the component. */
 export const currentActions = () => inject(key)!
 
-/** Of work that goes on beside the screen's: neither waits for the other. */
+/** Makes actions for work that goes on beside the screen's: neither waits for the other. */
 export function actionsBeside(file: string, isLeft: () => boolean): Actions {
   const texts = useTexts(shellTexts)
   const busy = shallowRef(false)
   let lastSave = Promise.resolve()
   let waiting = 0
   let failed = false
-  /** While a save is begun. */
+  /** True while a save runs up to its first wait. If it asks for `saved` by then, it would wait for itself. */
   let isBegun = false
 
   async function tell(location: string, error: unknown) {

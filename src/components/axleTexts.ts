@@ -1,6 +1,6 @@
 import type { AxleType } from '@/vehicles/axleConfig'
 
-/** What the kinds of axles are called. */
+/** The names of the axle types. */
 export const axleTexts = {
   section: 'schema',
   english: {
@@ -16,7 +16,7 @@ export const axleTexts = {
   },
 }
 
-/** In the order in which they are offered. */
+/** The text of each axle type, in the order in which they are offered. */
 export const axleNames: Record<AxleType, keyof typeof axleTexts.english> = {
   axle_steer: 'axletype_steer',
   axle_steer_lift: 'axletype_steerlift',

@@ -2,7 +2,7 @@ import { onScopeDispose, ref } from 'vue'
 import { askAboutContainer, type Place } from '@/stock/containers'
 import { ScreenLeft } from './actions'
 
-/** Asks the warehouse of a container. The fitter can close the dialog meanwhile: then he hears no more of it. */
+/** Asks the warehouse about a container. If the fitter closes the dialog meanwhile, the answer is dropped. */
 export function useContainer<Answer>(question: (name: string, depotId: string) => Promise<Answer>) {
   const isAsking = ref(false)
   let isClosed = false

@@ -3,7 +3,7 @@ import { session } from '@/device/stores'
 
 const tapsToUnlock = 7
 
-/** So many taps open the developer's tools, until the sign-in screen opens again. */
+/** Shows the developer's tools after some taps, until the sign-in screen opens again. */
 export function useDeveloperMode(isOpen = session.get('developermode') === 'true') {
   const isDeveloper = ref(isOpen)
   let taps = 0

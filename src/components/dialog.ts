@@ -1,7 +1,10 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
 import { ScreenLeft } from './actions'
 
-/** A dialog of a screen's own: who asks waits for the answer, until somebody else asks or the screen is left. */
+/**
+ * Shows a dialog of the screen's own and waits for its answer. The wait ends with `ScreenLeft` when the screen is left,
+ * or when somebody else asks.
+ */
 export function useDialog<Asked, Answer>() {
   const asked = shallowRef(null) as ShallowRef<Asked | null>
   let left = false
@@ -12,7 +15,7 @@ export function useDialog<Asked, Answer>() {
     reject(new ScreenLeft())
   })
   return {
-    /** Shows while it is set. */
+    /** What the dialog is about. The screen shows the dialog while this is set. */
     get asked(): Asked | null {
       return asked.value
     },

@@ -13,8 +13,8 @@ const textOf = (value: unknown) => JSON.stringify(value instanceof Set ? [...(va
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value)
 
 /**
- * The value, to stand where the form has the other. What an earlier version of the app did not keep is as the form has
- * it.
+ * Fits a value of the draft into the form. Fields that an earlier version of the app did not keep stay as the form has
+ * them.
  */
 function fitted(value: unknown, present: unknown): unknown {
   if (value === null || (present ?? null) === null) return value
@@ -34,40 +34,47 @@ function lay(form: Fields, [field, text]: DraftField) {
 }
 
 interface Restoring<Form> {
-  /** Of a wheel. */
+  /** The wheel position, if the form is about one wheel. */
   position?: string
   /**
-   * What the screen fills in by itself, otherwise each time: it stays as it stood beside what the fitter has entered.
+   * Fields that the screen fills in by itself, differently each time. They are kept from the first change on, so that
+   * they come back as they stood beside what the fitter has entered.
    */
   filled?: readonly (keyof Form & string)[]
-  /** The fields that are kept; all where it is left out. */
+  /** The fields that are kept. Left out, all are. */
   only?: readonly (keyof Form & string)[]
 }
 
 /**
- * Keeps what the fitter enters on a form until he saves it or leaves the screen. Where the page ends before that, the
- * form is as he left it when the screen opens again for the same job. On the way to `through` and back it stays too. A
- * screen can have several, of fields with different names.
+ * Keeps what the fitter enters on a form until he saves it or leaves the screen. If the page ends before that, the form
+ * comes back when the screen opens again for the same job. The draft also outlasts a visit to the screen `through`. A
+ * screen can have several drafts if their fields have different names.
  */
 export function useDraft(screen: Screen, through?: ScreenName) {
   let key: DraftKey | null = null
   let form: Fields = {}
   let always: readonly string[] = []
   let isBegun = false
-  /** Since they were last written: an image is written once, not with each letter beside it. */
+  /**
+   * The fields that have changed since the last write. Only these are written, so that an image is not written again
+   * with each letter beside it.
+   */
   const touched = new Set<string>()
   let watchers = effectScope(true)
   let willWrite = false
   let last: Promise<unknown> = Promise.resolve()
 
-  /** A save comes after the writes before it, and those after it write only what has changed since. */
+  /**
+   * Runs writes and saves one after the other. A write that overlapped a save would bring back the draft that the save
+   * forgets.
+   */
   function inTurn<T>(work: (key: DraftKey) => Promise<T>): Promise<T> {
     const done = last.then(() => work(key!))
     last = done.catch(() => {})
     return done
   }
 
-  /** What it could not do with the fields that were touched is still to be done. */
+  /** Hands over the changed fields. If the work fails, they count as changed again. */
   async function withTouched<T>(work: (fields: string[]) => Promise<T>): Promise<T> {
     const fields = [...touched]
     touched.clear()
@@ -92,14 +99,14 @@ export function useDraft(screen: Screen, through?: ScreenName) {
     })
 
   /**
-   * The page can end with the next letter: each is written at once, or together with others after the write that is
-   * under way.
+   * Writes each change at once, as the page can end at any moment. Changes during a write go together with the next
+   * one.
    */
   function touch(field: string) {
     touched.add(field)
     if (willWrite) return
     willWrite = true
-    // The log knows of a failure, and the next change tries again.
+    // A failure is in the log already, and the next change tries again.
     void inTurn(write).catch(() => {})
   }
 
@@ -118,10 +125,13 @@ export function useDraft(screen: Screen, through?: ScreenName) {
   screen.partings.push(part)
 
   return {
-    /** For a dialog that is closed. Who leaves the screen forgets its drafts by that. */
+    /** Forgets the draft. Call it when a dialog with a form closes. Leaving the screen does it too. */
     forget,
 
-    /** Gives the form as it was left, where it was. Its fields hold what JSON can hold, or sets. */
+    /**
+     * Gives the form with its draft laid over it, and keeps its changes from then on. Its fields hold what JSON can
+     * hold, or sets.
+     */
     async restore<Form extends object>(read: Form, { position = '', filled = [], only }: Restoring<Form> = {}) {
       watchers.stop()
       key = { jobid: currentJob().id ?? '', userid: device.get('userid') ?? '', screen: screen.name, position }
@@ -155,7 +165,7 @@ export function useDraft(screen: Screen, through?: ScreenName) {
       return shown
     },
 
-    /** Stores the form, and with it forgets the draft. */
+    /** Stores the form and forgets its draft in one transaction. */
     save: <T>(store: (tx: Queries) => Promise<T>): Promise<T> =>
       inTurn(key =>
         withTouched(async () => {

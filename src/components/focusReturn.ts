@@ -1,6 +1,9 @@
 import { onUnmounted } from 'vue'
 
-/** What was pressed or had the focus last: a button loses the focus while its deed runs. */
+/**
+ * The element that was pressed or had the focus last. The page can't tell, as a button loses the focus while its action
+ * runs.
+ */
 let last: HTMLElement | null = null
 
 function follow({ target }: Event) {
@@ -9,7 +12,7 @@ function follow({ target }: Event) {
 addEventListener('focusin', follow)
 addEventListener('click', follow, { capture: true })
 
-/** For a dialog: once it is closed the focus is back on what opened it, as soon as that can be pressed again. */
+/** Gives the focus back to what opened a dialog, once the dialog is closed and the opener can be pressed again. */
 export function useFocusReturn() {
   const opener = last
   if (!opener) return
@@ -18,7 +21,7 @@ export function useFocusReturn() {
   function comeBack() {
     if (opener!.inert || opener!.matches(':disabled')) return
     changes.disconnect()
-    // Whoever has moved the focus on knew better.
+    // If something else has the focus by now, it keeps it.
     if (document.activeElement === document.body) opener!.focus({ preventScroll: true })
   }
 

@@ -1,7 +1,10 @@
 import { toRef } from 'vue'
 import type { Choice } from '@/database/query'
 
-/** As a draft keeps the rows: each field by itself, as an axle or other work at the wheel can have come meanwhile. */
+/**
+ * Gives the rows in the form in which a draft keeps them, each field of each wheel by itself. The draft then still fits
+ * after an axle or other work at a wheel was added.
+ */
 export const draftOf = <Row extends { wheelPosition: string }>(rows: readonly Row[]) =>
   Object.fromEntries(
     rows.flatMap(row =>
@@ -9,25 +12,26 @@ export const draftOf = <Row extends { wheelPosition: string }>(rows: readonly Ro
     ),
   )
 
-/** Of the grid of an inspection. On a phone only readings stand in the line of a wheel, the others below it. */
+/** A column of an `InspectionGrid`. On a phone only readings stand in the line of a wheel, and the others below it. */
 export interface GridColumn<Row> {
-  /** A sign shows none of its own: the slot with its name does. */
+  /** The field that the column shows. For the kind "sign", the slot with the column's name shows it. */
   field: keyof Row & string
   /**
-   * Its control is `input_`, `checkbox_` or `select_`, this and the wheel position; an answer's buttons begin with it.
+   * Part of the controls' ids, between `input_`, `checkbox_` or `select_` and the wheel position. The ids of an
+   * answer's buttons begin with it.
    */
   name: string
   label: string
   kind: 'reading' | 'tick' | 'words' | 'answer' | 'choice' | 'sign'
-  /** Of a reading. */
+  /** The decimals of a reading. */
   decimals?: number
-  /** Of a choice. */
+  /** What a choice offers. */
   options?: readonly Choice[]
   placeholder?: string
-  /** Beside the others. */
+  /** The width in relation to the other columns. */
   width: number
-  /** Must be given, as its name says. */
+  /** Must be given. The heading has a sign that says so. */
   required?: boolean
-  /** It has no room in the line of a tablet either. */
+  /** Stands below the line on a tablet too. */
   below?: boolean
 }

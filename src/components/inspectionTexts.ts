@@ -1,6 +1,6 @@
 export const regroovedTexts = { section: 'wheelposition', english: { label_regrooved: 'Is Regrooved?' } }
 
-/** Another language has one word for both. */
+/** The other languages have the same word for this as for "Save". */
 export const saveTexts = { section: 'common', english: { save: 'Save and Complete' } }
 
 export const noAxlesTexts = {

@@ -1,12 +1,15 @@
 import { onScopeDispose } from 'vue'
 import { followFinger, restUnderFinger } from './rest'
 
-/** What lies over the screen, dialogs, lists and the camera: what Back does there, the topmost last. */
+/** What Back does in each layer over the screen (dialogs, lists, the camera). The topmost layer comes last. */
 const layers: (() => void)[] = []
 
 export const topmost = () => layers.at(-1)
 
-/** For what comes over the screen and goes again, with its component at the latest. */
+/**
+ * Makes a component a layer over the screen from `open` to `close`, or until the component is gone. Back then runs
+ * `back`.
+ */
 export function useLayer(back: () => void) {
   function close() {
     const place = layers.indexOf(back)

@@ -3,29 +3,31 @@ import { computed, reactive, ref, shallowReactive } from 'vue'
 import { isOver, logFault } from './actions'
 import type { Screen } from './screen'
 
-/** A column of a list, or a line of its cards. */
+/** A column of a table, or a value on a card. */
 export interface Column<Row> {
-  /** Its heading is `table_heading_` and this, and its cells can be filled by the slot of this name. */
+  /** Ends the heading's id, `table_heading_…`. A slot with this name can fill the cells. */
   name: string
   heading: string
-  /** What a card calls it, where that is not the heading; an empty one leaves the value alone. */
+  /** Its name on a card, if not the heading. With an empty one the value stands alone. */
   label?: string
-  /** What is shown, searched and sorted. A column of buttons has none. */
+  /** What is shown, and what searches and sorting go by. A column of buttons has none. */
   text?: (row: Row) => string
-  /** What it is sorted by, where that is not its text. */
+  /** What sorting goes by, if not the text. */
   sortedBy?: (row: Row) => string
   /**
-   * The title heads a card, with the count beside it; what is loud stands out, an id is cut off where it is too long,
-   * and a text keeps its lines.
+   * The "title" heads a card, with the "count" beside it. A "loud" value stands out, an "id" is cut off if it is too
+   * long, and "lines" keep their breaks.
    */
   look?: 'title' | 'count' | 'loud' | 'id' | 'lines'
-  /** It stands right of the title of a card, of some rows or of all. */
+  /** On a card it stands beside the title. A function says for which rows. */
   beside?: boolean | ((row: Row) => boolean)
-  /** It stands on the last line of a card, which takes the row's colour. Without any these are the last two. */
+  /**
+   * On a card it stands on the last line, which takes the row's colour. If no column says so, the last two stand there.
+   */
   below?: boolean
 }
 
-/** The rows that have each word that was typed in some column. */
+/** Gives the rows in which each typed word stands in some column. */
 export function findRows<Row>(rows: readonly Row[], columns: readonly Column<Row>[], typed: string): readonly Row[] {
   const words = typed.toLowerCase().split(/\s+/)
   return rows.filter(row => {
@@ -37,17 +39,17 @@ export function findRows<Row>(rows: readonly Row[], columns: readonly Column<Row
   })
 }
 
-/** Rows that stand out for their job: set aside for it, or used on it. */
+/** The signs of stock that stands out: set aside for a job, or used on it. */
 export const markSigns = { allocated: matBookmark, added: matCheck }
 
-/** How the fitter has leafed through a list. */
+/** How the fitter has sorted a list, and how far he has leafed through it. */
 export interface ListView {
   order?: { by: string; down?: boolean }
   length: number
   page: number
 }
 
-/** Leafs through rows, with `ListPages` below them; where they become fewer the last page is in sight. */
+/** Splits rows into pages, for a `ListPages` below them. If the open page no longer exists, the last one shows. */
 export function usePages<Row>(
   rows: () => readonly Row[],
   lengths: readonly [number, ...number[]],
@@ -72,11 +74,11 @@ export interface List<Row> {
   rows: readonly Row[] | null
   failed: boolean
   load: () => Promise<void>
-  /** Reads them anew; those in sight stay until then. */
+  /** Reads the rows again. Those in sight stay until the new ones are there. */
   renew: () => Promise<void>
 }
 
-/** Rows that are here already. */
+/** Makes a list of rows that are there already. */
 export const listed = <Row>(rows: readonly Row[]): List<Row> => ({
   rows,
   failed: false,
@@ -84,7 +86,7 @@ export const listed = <Row>(rows: readonly Row[]): List<Row> => ({
   renew: async () => {},
 })
 
-/** The rows of an `AppTable`, which shows too that they are read, or that they could not be. */
+/** Reads the rows of an `AppTable`, which also shows that they are being read or could not be. */
 export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>): List<Row> {
   let last = 0
   const list: List<Row> = shallowReactive({
@@ -99,7 +101,7 @@ export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<r
       list.failed = false
       try {
         const rows = await read()
-        // A slow answer does not take the place of a later one.
+        // A slow answer must not replace that of a later call.
         if (own === last) list.rows = rows
       } catch (error) {
         logFault(screen.name, 'list', error)

@@ -1,4 +1,4 @@
-/** What is asked when a job is rejected, from whichever screen. */
+/** The texts of the question whether to reject a job. */
 export const rejectTexts = {
   section: 'vehicle_details',
   english: {

@@ -1,11 +1,12 @@
 import { ref } from 'vue'
 
 const doubleTap = 400
-/** From the middle of a gloved finger. */
+/** How far a gloved finger reaches from its middle. */
 const reach = 48
 
 /**
- * The second of two quick taps was meant for what stood there before: what comes or ends under a finger rests first.
+ * Lets something take no taps for a moment after it has appeared or changed under the finger. The second of two quick
+ * taps was meant for what stood there before.
  */
 export function useRest() {
   const resting = ref(false)
@@ -22,10 +23,13 @@ function follow({ clientX: x, clientY: y, target }: PointerEvent) {
   Object.assign(finger, { x, y, isOver: (target as Element).closest('.q-dialog, .q-menu, dialog') !== null })
 }
 
-/** From here on it is known where the finger is, and whether on something over the screen. */
+/** Keeps track of the last touch: where it was, and whether on something over the screen. */
 export const followFinger = () => addEventListener('pointerdown', follow, { capture: true })
 
-/** What has closed under the finger leaves its place at rest; all else can be pressed at once. */
+/**
+ * Covers the place of something that has just closed under the finger, so that it takes no taps for a moment. All else
+ * can be pressed at once.
+ */
 export function restUnderFinger() {
   if (!finger.isOver) return
   const cover = document.createElement('div')
@@ -36,7 +40,7 @@ export function restUnderFinger() {
     width: `${2 * reach}px`,
     height: `${2 * reach}px`,
   })
-  // Neither does the focus go, nor does a tap end on what lies below.
+  // A tap on the cover must neither take the focus away nor reach what lies below.
   cover.onmousedown = cover.ontouchstart = (event: Event) => event.preventDefault()
   document.body.append(cover)
   setTimeout(() => cover.remove(), doubleTap)

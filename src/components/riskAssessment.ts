@@ -6,13 +6,14 @@ import type { Screen } from './screen'
 
 /** The risk assessment before work starts. The screen shows `RiskAssessment` while `riskForm.asked` is set. */
 export function useRiskAssessment(screen: Screen) {
-  /** Answered by whether it was saved, or given up. */
+  /** The answer is true when the fitter saves the form, and false when he gives it up. */
   const riskForm = useDialog<RiskForm, boolean>()
 
   /**
-   * Gives what `QueueRiskAnswers` stores in the transaction that starts the job: nothing where nothing is asked. Null
-   * where work must not start: the fitter has been told, or has given it up. A job that the device holds is given by
-   * its id: it keeps the answers of each attempt, and the form opens with them.
+   * Gives the answers for `QueueRiskAnswers`, which stores them in the transaction that starts the job. They are empty
+   * where nothing is asked. Null means that work must not start: the fitter has given up, or was told that he has not
+   * passed. Give the id of a job that the device has: it keeps the answers of each attempt, and the form opens with
+   * them.
    */
   async function assessRisks(jobTypeId: number, jobId?: string): Promise<RiskAnswers | null> {
     const form = companySettings().RiskAssessmentEnabled ? await GetRiskForm(jobTypeId, jobId) : null

@@ -17,41 +17,44 @@ export interface Screen extends Actions {
   /** The content shows only while the state is `shown`. */
   readonly state: ShallowRef<'starting' | 'shown' | 'failed' | 'leaving'>
   readonly failure: ShallowRef<unknown>
-  /** Where the screen can be left by Back, how. */
+  /** What Back does. Null where the screen can't be left by it. */
   readonly back: ShallowRef<(() => unknown) | null>
-  /** Done when the screen is left, before the next one opens. */
+  /** Run when the screen is left, before the next one opens. */
   readonly partings: ((to: ScreenName) => Promise<unknown>)[]
   readonly begin: () => Promise<void>
   readonly isLeft: () => boolean
   /**
-   * Runs until the screen is left, the first time at once if told so; a run that takes longer is not overtaken by the
-   * next.
+   * Repeats the work until the screen is left. With `atOnce` the first run does not wait. A run that takes longer than
+   * the interval is not overtaken by the next.
    */
   readonly every: (milliseconds: number, work: () => Promise<unknown>, atOnce?: boolean) => void
-  /** Leaves once everything typed is saved. */
+  /** Leaves the screen once everything typed is saved. */
   readonly relocate: (to: ScreenName) => Promise<void>
   readonly alert: (text: string, icon?: string) => Promise<void>
-  /** Answered by "Yes" and "No" where the screen has no words of its own. Back says no. */
+  /** Asks a question. The buttons say "Yes" and "No" unless `own` has other words, and Back means no. */
   readonly confirm: (text: string, own?: Look) => Promise<boolean>
   readonly remember: (key: SessionKey, value: string) => void
 }
 
 interface Habits {
   /**
-   * What log entries and the next screen know it by, where that is not its name. A tool has none: it stands for the
-   * screen that opened it.
+   * The name by which log entries and the next screen know this one, if not its own. With null they know the screen
+   * that opened it instead.
    */
   pageName?: string | null
-  /** Uploads run under every screen but those that say no. */
+  /** With false no uploads run under the screen. `after` runs after each upload. */
   uploads?: false | { after: () => Promise<void> }
 }
 
 const key: InjectionKey<Screen> = Symbol('screen')
 
-/** None around a question, which outlives the screen. */
+/** Gives the screen around the component. A question of the app has none, as it outlives the screen. */
 export const currentScreen = () => inject(key, undefined)!
 
-/** The start runs when the screen opens, in the chosen language; until it is done the content is hidden. */
+/**
+ * Runs `start` when the screen opens, once the texts are in the chosen language. The content is hidden until it is
+ * done.
+ */
 export function useScreen(name: ScreenName, start: () => unknown, { pageName = name, uploads }: Habits = {}): Screen {
   const common = useTexts(commonTexts)
   const state: Screen['state'] = shallowRef('starting')
@@ -80,7 +83,8 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
     state.value = 'leaving'
     await new Promise(faded => setTimeout(faded, fade))
     try {
-      // The touch that leaves a field also saves it, and an upload can have begun.
+      // Meanwhile a field can have begun to save, as the tap that leaves the screen also leaves the field, and an
+      // upload too.
       await settle()
       for (const part of screen.partings) await part(to)
     } catch (error) {
@@ -102,13 +106,13 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
       stopTimers()
       screenOpens()
       state.value = 'starting'
-      // Back may have been pressed meanwhile.
+      // If Back was pressed meanwhile, the screen is leaving and must not come back.
       const show = (outcome: 'shown' | 'failed') => {
         if (state.value === 'starting') state.value = outcome
       }
       try {
         if (pageName) session.set('currentPage', pageName)
-        // The sign-in screen has to make the database ready first.
+        // The sign-in screen calls this itself, as it has to make the database ready first.
         if (name !== 'index') await UpdateLanguage()
         await start()
         here()
@@ -144,7 +148,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
 
     async relocate(to) {
       here()
-      // The session may have forgotten already what this screen needs.
+      // From now on a reload opens the next screen: the session may already lack what this one needs.
       leavesOpen(to)
       try {
         await fadeOut(to)

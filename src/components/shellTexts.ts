@@ -1,4 +1,4 @@
-/** What the app itself says around the screens. */
+/** What the app itself says, in any screen. */
 export const shellTexts = {
   section: 'app',
   english: {

@@ -5,32 +5,32 @@ import { timeOrNull } from '@/server/jobs'
 type Stored = string | number | null
 type Time = 'starttime' | 'completedtime'
 
-/** When work was done and by whom, as the fields have it, and what is wrong in them. */
+/** The fields that say when the work was done and by whom, and what is wrong in them. */
 export interface SignOff {
-  /** Local, without a zone; empty while it is not given. */
+  /** Local time without a zone, as the input has it. Empty while none is entered. */
   starttime: string
   completedtime: string
   totalminutesworked: string
   /** The fitter enters the total himself. */
   isOverridden: boolean
-  /** He has said that it is not right. */
+  /** The fitter has said that the total is not right. */
   isDoubted: boolean
   /** The work ends before it begins. */
   isReversed: boolean
   /** No time may be later than now. */
   isUntilNow: boolean
-  /** Those that are. */
+  /** The times that are later than now, where that is not allowed. */
   future: Time[]
   fittersname: string
-  /** A PNG data text; null while the pad is blank. */
+  /** A PNG as a data URL. Null while the pad is blank. */
   fitterssig: string | null
-  /** Fields in error. A save judges them anew. */
+  /** The names of the fields in error. Each save checks them again. */
   marks: Set<string>
 }
 
 const times: Time[] = ['starttime', 'completedtime']
 
-/** From here on the fitter is asked whether it is right. */
+/** From this total on the fitter is asked whether it is right. */
 const manyMinutes = 180
 
 const momentOf = (time: number) => new Date(time).toLocaleString('sv').slice(0, 16).replace(' ', 'T')
@@ -39,7 +39,7 @@ const timeOf = (moment: string) => (moment ? new Date(moment).getTime() : null)
 const minutesBetween = ({ starttime, completedtime }: SignOff) =>
   starttime && completedtime ? (timeOf(completedtime)! - timeOf(starttime)!) / 60_000 : null
 
-/** Marks both times where they can't be; gives whether they can. */
+/** Marks both times if they can't be right, and tells whether they can. */
 function compareTimes(signOff: SignOff): boolean {
   signOff.future = signOff.isUntilNow ? times.filter(time => (timeOf(signOff[time]) ?? 0) > Date.now()) : []
   signOff.isReversed = !signOff.future.length && (minutesBetween(signOff) ?? 0) < 0
@@ -69,7 +69,10 @@ export function changeTime(signOff: SignOff, field: Time, moment: string) {
   computeTotal(signOff)
 }
 
-/** When a save begins. A time that was still to come can have come, and counts from then on. */
+/**
+ * Call it when a save begins. A time that was still to come when it was entered can be past by now, and the total then
+ * follows from it.
+ */
 export function checkTimes(signOff: SignOff): boolean {
   if (signOff.future.length) computeTotal(signOff)
   return compareTimes(signOff)
@@ -81,13 +84,13 @@ export function override(signOff: SignOff, isOverridden: boolean) {
   if (!isOverridden) computeTotal(signOff)
 }
 
-/** A filled field is no longer marked once the fitter leaves it, unless the two times still can't be. */
+/** Takes the mark off a filled field when the fitter leaves it. The two times keep theirs while they can't be right. */
 export function leaveField(signOff: SignOff, field: string, text: string) {
   if (text && !((signOff.isReversed || signOff.future.length) && times.includes(field as Time)))
     signOff.marks.delete(field)
 }
 
-/** Marks the fields without a text, those of every sign-off and others; gives whether all have one. */
+/** Marks the empty fields among those of every sign-off and `others`, and tells whether all are filled. */
 export function markEmpty(signOff: SignOff, others: Record<string, string> = {}): boolean {
   const { starttime, completedtime, totalminutesworked, fittersname } = signOff
   const fields: Record<string, string> = {
@@ -102,10 +105,10 @@ export function markEmpty(signOff: SignOff, others: Record<string, string> = {})
   return !empty.length
 }
 
-/** None is needed. */
+/** Tells whether the text can be an e-mail address. It may be empty, as none is needed. */
 export const isAddress = (text: string) => !text || text.includes('@')
 
-/** Marks an e-mail address that can't be one. */
+/** Marks the field if its text can't be an e-mail address, and tells whether it can. */
 export function markAddress(signOff: SignOff, field: string, address: string): boolean {
   const isRight = isAddress(address)
   if (isRight) signOff.marks.delete(field)
@@ -119,7 +122,7 @@ export function confirmTotal(signOff: SignOff, isRight: boolean) {
   signOff.isDoubted = !isRight
 }
 
-/** What is read of a job for its sign-off. */
+/** The columns of a job with which its sign-off begins. */
 export const signOffColumns = [
   'starteddate',
   'completeddate',
@@ -131,7 +134,10 @@ export const signOffColumns = [
 type StoredSignOff = Record<'starteddate' | 'completeddate' | 'totalminutesworked', Stored> &
   Record<'fittername' | 'fittersignatureimage', string | null>
 
-/** A stored total holds, whatever the times say; work that was not completed yet is completed now. */
+/**
+ * Fills the form from what is stored. A stored total stays, whatever the times say. Work without a stored end is
+ * completed now.
+ */
 export function openSignOff(stored: StoredSignOff, isUntilNow = false): SignOff {
   const signOff: SignOff = {
     starttime: '',
@@ -155,7 +161,7 @@ export function openSignOff(stored: StoredSignOff, isUntilNow = false): SignOff 
   return signOff
 }
 
-/** As the job's row has it. */
+/** Gives the sign-off as the job's row stores it. */
 export const storedSignOff = ({ starttime, completedtime, totalminutesworked, fittersname, fitterssig }: SignOff) => ({
   starteddate: timeOf(starttime),
   completeddate: timeOf(completedtime),

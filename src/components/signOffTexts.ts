@@ -1,4 +1,4 @@
-/** What the sign-offs of jobs and audits share. */
+/** The texts that the sign-offs of jobs and audits share. */
 export const signOffTexts = {
   section: 'jobsignatures',
   english: {

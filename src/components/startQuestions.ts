@@ -11,11 +11,14 @@ export const confirmOnStop = (screen: Screen) =>
     no: 'No',
   })
 
-/** What is asked before a job is made. The screen shows them by `StartQuestions`. */
+/** Asks what has to be answered before a job is made. The screen shows it by `StartQuestions`. */
 export function useStartQuestions(screen: Screen) {
   const { riskForm, assessRisks } = useRiskAssessment(screen)
 
-  /** Gives what is stored with the job; null where it must not start, or is not to. */
+  /**
+   * Gives the answers that are stored with the job. Null means that it must not start, or that the fitter does not want
+   * it to.
+   */
   async function ask(fleetId: number | null, jobTypeId: number): Promise<RiskAnswers | null> {
     if ((await IsFleetOnStop(fleetId)) && !(await confirmOnStop(screen))) return null
     return assessRisks(jobTypeId)

@@ -1,4 +1,4 @@
-/** What a list says of itself. */
+/** The texts that all lists share. */
 export const tableTexts = {
   section: 'datatable_jobs',
   english: {

@@ -5,20 +5,23 @@ import { GetTabletSetting } from '@/database/settings'
 
 type Texts = Record<string, string>
 
-/** A screen's own texts, keyed as in the section of the language files. */
+/** The English texts of a screen, with the keys of its section in the language files. */
 export interface ScreenTexts<Key extends string = string> {
   section: string
   english: Record<Key, string>
 }
 
-/** Each has a file; the page names it by its code, so that long words break. */
+/** The languages that have a file. The page carries the code, by which the browser breaks long words. */
 const languages = { french: 'fr', german: 'de', italian: 'it', spanish: 'es', swedish: 'sv' }
 
-/** The texts of the chosen language by section; none for English, which stands in the screens. */
+/** The texts of the chosen language by section. There are none for English, which stands in the code. */
 const translated = shallowRef<Record<string, Texts>>({})
 let applied: string | null = null
 
-/** Keys of a group are "group.key"; the attribute `margin_left` is the key "key.margin_left". */
+/**
+ * Gives texts with their keys. A text in a group has the key "group.key", and the attribute `margin_left` has
+ * "key.margin_left".
+ */
 function textsOf(parent: Element, prefix = ''): [string, string][] {
   return [...parent.children].flatMap(element => {
     const key = prefix + element.tagName
@@ -30,7 +33,7 @@ function textsOf(parent: Element, prefix = ''): [string, string][] {
   })
 }
 
-/** The words of tables stand as JSON in one text. */
+/** Gives the words of tables with their keys. They stand as JSON in one text. */
 const wordsOf = (words: object, prefix = ''): [string, string][] =>
   Object.entries(words).flatMap(([key, word]: [string, string | object]) =>
     typeof word === 'string' ? [[prefix + key, word]] : wordsOf(word, `${prefix}${key}.`),
@@ -68,17 +71,17 @@ async function speak(chosen: string | null) {
   document.documentElement.lang = texts ? languages[language] : 'en'
 }
 
-/** Every screen applies the chosen language at its start and keeps it until it is left. */
+/** Applies the chosen language. Each screen does so at its start, and keeps the language until it is left. */
 export async function UpdateLanguage() {
   const chosen = (await GetTabletSetting('language').catch(() => device.get('CurrentLanguage'))) ?? 'english'
   if (device.get('CurrentLanguage') !== chosen) device.set('CurrentLanguage', chosen)
   await speak(chosen)
 }
 
-/** Of the last start: in it the app says what keeps the database from opening. */
+/** Applies the language of the last start. In it the app can say what keeps the database from opening. */
 export const speakLastLanguage = () => speak(device.get('CurrentLanguage'))
 
-/** The English texts with those of the chosen language laid over them, key by key. */
+/** Gives the texts in the chosen language, and in English where it lacks one. */
 export const useTexts = <Key extends string>({
   section,
   english,
@@ -90,9 +93,9 @@ export const useTexts = <Key extends string>({
     ) as Record<Key, string>
   })
 
-/** A line may end after a stroke. */
+/** Lets a line end after a slash. */
 export const breakable = (text: string) => text.replaceAll('/', '/\u200b')
 
-/** What stands in an empty field, but where its label says it already. */
+/** Gives the hint for an empty field, but none where the label already begins with it. */
 export const hintBeside = (label: string, hint: string | undefined) =>
   hint && label.startsWith(hint) ? undefined : hint

@@ -6,28 +6,34 @@ import { casingGoods, stockGoods, type CasingCode, type Goods, type ItemCode, ty
 import { GetUnassignedVehicleStock, type VanStockItem } from '@/stock/vanStockReads'
 import type { Column } from './list'
 
-/** Finds an item among those that are free. */
+/** Finds the meant item among those that are free. */
 export type Meant<Item> = (free: readonly Item[]) => Item | undefined
 
-/** What a fitter hands to another van, and how he names it. Its texts are English in every language. */
+/**
+ * How casings or stock are chosen, shown and named when a fitter hands them to another van. The texts are English in
+ * every language.
+ */
 export interface Transfer<Item, Code extends ItemCode> {
   what: 'Casing' | 'Stock'
   goods: Goods<Code>
   readFree: () => Promise<Item[]>
   codeOf: (item: Item) => Code
-  /** Those of one kind are one line, from which he takes some. */
+  /** Items of one kind share a line, and the fitter says how many of them go. */
   kindOf: (code: Code) => string
   columns: readonly (Column<Code> & { text: (code: Code) => string })[]
-  /** How many can be chosen of a kind. */
+  /** A kind can have several items, so that their number shows and can be changed. */
   counts?: true
-  /** By scan. */
+  /** Takes the text of a scanned label. */
   scanned: (text: string) => Promise<Meant<Item>>
   unknown: (text: string) => string
-  /** By what he types: the stock code first. What is exact stays as typed, all else is in capitals. */
+  /**
+   * The fields for an item that is typed in, the stock code first. An `exact` text stays as typed, and all others
+   * become capitals.
+   */
   fields: readonly { name: string; label: string; placeholder: string; exact?: true }[]
   incomplete: string
   typed: (...texts: string[]) => Meant<Item>
-  /** The recipient is of another depot than this van, or an item is. */
+  /** The messages where the recipient, or an item, is of another depot than this van. */
   otherDepot: string
   itemOfOtherDepot: string
 }

@@ -3,7 +3,7 @@ import { uploadProgress } from '@/upload/progress'
 import { commonTexts } from './commonTexts'
 import { useTexts } from './texts'
 
-/** What the fitter reads while an upload works: which item of how many is in hand. */
+/** Gives what the fitter reads during an upload: which item of how many is being sent. */
 export function useUploadText() {
   const texts = useTexts(commonTexts)
   return computed(() => {

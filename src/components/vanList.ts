@@ -5,8 +5,8 @@ import { useList } from './list'
 import type { Screen } from './screen'
 
 /**
- * What the van carries, or is to fetch: what the device knows shows at once, and what the warehouse has takes its place
- * when it comes.
+ * Lists what the van carries, or is to fetch. What the device knows shows at once, and the warehouse's answer replaces
+ * it.
  */
 export function useVanList<Row>(
   screen: Pick<Screen, 'name'>,
@@ -19,7 +19,10 @@ export function useVanList<Row>(
   return {
     list,
     isReloading: computed(() => reloads.value > 0),
-    /** Never fails. Gives null, or why nothing came: nothing where only the log can say. */
+    /**
+     * Never rejects. Gives the reason why nothing came, which is empty where only the log can say it. Null means that
+     * the fitter needs no message.
+     */
     async reload(): Promise<string | null> {
       reloads.value++
       try {

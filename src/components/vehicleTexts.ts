@@ -1,4 +1,4 @@
-/** What the dialogs say in which a vehicle is found or entered. */
+/** The texts of the dialogs in which a vehicle is found or entered. */
 export const vehicleTexts = {
   section: 'changevehicle',
   english: {

@@ -4,11 +4,11 @@ import type { InspectionPhoto } from '@/jobs/inspectionPhotos'
 import { currentJob } from '@/jobs/currentJob'
 import { DeleteQuickInspectPhoto_ByWheelPositionAndJobId } from '@/jobs/photos'
 
-/** Those of an inspection. What is taken waits for its save; a deletion holds at once. */
+/** The photos of an inspection. New ones are stored when the inspection is saved, but a deletion is final at once. */
 export const useWheelPhotos = (photos: Ref<InspectionPhoto[]>) => ({
   photosAt: (wheel: string) => photos.value.filter(({ position }) => position === wheel),
 
-  /** Those that are not stored yet. */
+  /** The photos that are not stored yet. */
   taken: computed({
     get: () => photos.value.filter(({ id }) => id === null),
     set: taken => (photos.value = [...photos.value.filter(({ id }) => id !== null), ...taken]),

@@ -1,6 +1,6 @@
 import { onScopeDispose, ref } from 'vue'
 
-/** Whether the screen has this width; a list has that of a table. */
+/** Tells whether the screen has at least this width. From the default on, lists are tables. */
 export function useWide(from = 768) {
   const width = matchMedia(`(min-width: ${from}px)`)
   const isWide = ref(width.matches)
