@@ -133,9 +133,9 @@ test("a casing is found by its barcode before another's number, or by what is wr
     ['N/A', 'N/A'],
   ])
   const scanned = await Promise.all(
-    ['80', '90', '60', 'null', ''].map(async text => (await casingTransfer.scanned(text))(free)?.itemId),
+    ['80', '90', '60', 'null', ''].map(async text => (await casingTransfer.findScanned(text))(free)?.itemId),
   )
   expect(scanned).toEqual([2, 2, undefined, undefined, undefined])
-  expect(casingTransfer.typed('C1', 'S 1', `STOBBART'S`)(free)?.itemId).toBe(1)
-  expect(casingTransfer.typed('C1', 'S 1 ', 'S')(free)).toBeUndefined()
+  expect(casingTransfer.findTyped('C1', 'S 1', `STOBBART'S`)(free)?.itemId).toBe(1)
+  expect(casingTransfer.findTyped('C1', 'S 1 ', 'S')(free)).toBeUndefined()
 })

@@ -54,10 +54,10 @@ export function actionsBeside(file: string, isLeft: () => boolean): Actions {
   const texts = useTexts(shellTexts)
   const busy = shallowRef(false)
   let lastSave = Promise.resolve()
-  let waiting = 0
-  let failed = false
+  let savesLeft = 0
+  let hasFailed = false
   /** True while a save runs up to its first wait. If it asks for `saved` by then, it would wait for itself. */
-  let isBegun = false
+  let isStartingSave = false
 
   async function tell(location: string, error: unknown) {
     logFault(file, location, error)
@@ -85,32 +85,32 @@ export function actionsBeside(file: string, isLeft: () => boolean): Actions {
     save:
       work =>
       async (...values) => {
-        if (!waiting++) failed = false
+        if (!savesLeft++) hasFailed = false
         lastSave = lastSave
           .then(() => {
-            isBegun = true
+            isStartingSave = true
             try {
               return work(...values)
             } finally {
-              isBegun = false
+              isStartingSave = false
             }
           })
           .then(
             () => {},
             (error: unknown) => {
-              failed = true
+              hasFailed = true
               void tell('save', error)
             },
           )
-          .finally(() => waiting--)
+          .finally(() => savesLeft--)
         await lastSave
       },
 
     async saved() {
-      if (isBegun) throw new Error('A save would wait for itself: what leaves the screen is an action')
-      if (!waiting) return
-      while (waiting) await lastSave
-      if (failed) throw new Reported('A field was not saved', true)
+      if (isStartingSave) throw new Error('A save would wait for itself: what leaves the screen is an action')
+      if (!savesLeft) return
+      while (savesLeft) await lastSave
+      if (hasFailed) throw new Reported('A field was not saved', true)
     },
   }
   return actions

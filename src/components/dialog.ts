@@ -7,11 +7,11 @@ import { ScreenLeft } from './actions'
  */
 export function useDialog<Asked, Answer>() {
   const asked = shallowRef(null) as ShallowRef<Asked | null>
-  let left = false
+  let isLeft = false
   let resolve = (_: Answer) => {}
   let reject = (_: Error) => {}
   onScopeDispose(() => {
-    left = true
+    isLeft = true
     reject(new ScreenLeft())
   })
   return {
@@ -22,7 +22,7 @@ export function useDialog<Asked, Answer>() {
     ask: (question: Asked) =>
       new Promise<Answer>((answered, failed) => {
         reject(new ScreenLeft())
-        if (left) throw new ScreenLeft()
+        if (isLeft) throw new ScreenLeft()
         resolve = answered
         reject = failed
         asked.value = question

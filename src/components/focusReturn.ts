@@ -4,17 +4,17 @@ import { onUnmounted } from 'vue'
  * The element that was pressed or had the focus last. The page can't tell, as a button loses the focus while its action
  * runs.
  */
-let last: HTMLElement | null = null
+let lastUsed: HTMLElement | null = null
 
 function follow({ target }: Event) {
-  last = (target as Element).closest('button, a, input, textarea, [tabindex]')
+  lastUsed = (target as Element).closest('button, a, input, textarea, [tabindex]')
 }
 addEventListener('focusin', follow)
 addEventListener('click', follow, { capture: true })
 
 /** Gives the focus back to what opened a dialog, once the dialog is closed and the opener can be pressed again. */
 export function useFocusReturn() {
-  const opener = last
+  const opener = lastUsed
   if (!opener) return
 
   const changes = new MutationObserver(comeBack)

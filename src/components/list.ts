@@ -31,11 +31,11 @@ export interface Column<Row> {
 export function findRows<Row>(rows: readonly Row[], columns: readonly Column<Row>[], typed: string): readonly Row[] {
   const words = typed.toLowerCase().split(/\s+/)
   return rows.filter(row => {
-    const said = columns
+    const rowText = columns
       .map(({ text }) => text?.(row))
       .join('\n')
       .toLowerCase()
-    return words.every(word => said.includes(word))
+    return words.every(word => rowText.includes(word))
   })
 }
 
@@ -88,7 +88,7 @@ export const listed = <Row>(rows: readonly Row[]): List<Row> => ({
 
 /** Reads the rows of an `AppTable`, which also shows that they are being read or could not be. */
 export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<readonly Row[]>): List<Row> {
-  let last = 0
+  let lastCall = 0
   const list: List<Row> = shallowReactive({
     rows: null,
     failed: false,
@@ -97,15 +97,15 @@ export function useList<Row>(screen: Pick<Screen, 'name'>, read: () => Promise<r
       await list.renew()
     },
     async renew() {
-      const own = ++last
+      const call = ++lastCall
       list.failed = false
       try {
         const rows = await read()
         // A slow answer must not replace that of a later call.
-        if (own === last) list.rows = rows
+        if (call === lastCall) list.rows = rows
       } catch (error) {
         logFault(screen.name, 'list', error)
-        if (own === last) list.failed = !isOver(error)
+        if (call === lastCall) list.failed = !isOver(error)
       }
     },
   })

@@ -43,12 +43,12 @@ const minutesBetween = ({ starttime, completedtime }: SignOff) =>
 function compareTimes(signOff: SignOff): boolean {
   signOff.future = signOff.isUntilNow ? times.filter(time => (timeOf(signOff[time]) ?? 0) > Date.now()) : []
   signOff.isReversed = !signOff.future.length && (minutesBetween(signOff) ?? 0) < 0
-  const canBe = !signOff.isReversed && !signOff.future.length
+  const isPossible = !signOff.isReversed && !signOff.future.length
   for (const time of times) {
-    if (!canBe) signOff.marks.add(time)
+    if (!isPossible) signOff.marks.add(time)
     else if (signOff[time]) signOff.marks.delete(time)
   }
-  return canBe
+  return isPossible
 }
 
 export function changeTotal(signOff: SignOff, total: string) {
@@ -59,9 +59,9 @@ export function changeTotal(signOff: SignOff, total: string) {
 }
 
 function computeTotal(signOff: SignOff) {
-  const canBe = compareTimes(signOff)
+  const isPossible = compareTimes(signOff)
   const minutes = minutesBetween(signOff)
-  if (minutes !== null && !signOff.isOverridden) changeTotal(signOff, String(canBe ? minutes : 0))
+  if (minutes !== null && !signOff.isOverridden) changeTotal(signOff, String(isPossible ? minutes : 0))
 }
 
 export function changeTime(signOff: SignOff, field: Time, moment: string) {

@@ -50,7 +50,7 @@ export function parseLanguageFile(file: string): Record<string, Texts> {
   return Object.fromEntries(sections) as Record<string, Texts>
 }
 
-async function read(language: keyof typeof languages) {
+async function readLanguage(language: keyof typeof languages) {
   try {
     const answer = await fetch(`lang/${language}.xml`)
     if (!answer.ok) throw new Error(answer.statusText)
@@ -65,7 +65,7 @@ async function read(language: keyof typeof languages) {
 async function speak(chosen: string | null) {
   const language = chosen !== null && Object.hasOwn(languages, chosen) ? (chosen as keyof typeof languages) : null
   if (language === applied) return
-  const texts = language && (await read(language))
+  const texts = language && (await readLanguage(language))
   translated.value = texts ?? {}
   applied = texts && language
   document.documentElement.lang = texts ? languages[language] : 'en'

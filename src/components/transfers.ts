@@ -7,7 +7,7 @@ import { GetUnassignedVehicleStock, type VanStockItem } from '@/stock/vanStockRe
 import type { Column } from './list'
 
 /** Finds the meant item among those that are free. */
-export type Meant<Item> = (free: readonly Item[]) => Item | undefined
+export type ItemFinder<Item> = (free: readonly Item[]) => Item | undefined
 
 /**
  * How casings or stock are chosen, shown and named when a fitter hands them to another van. The texts are English in
@@ -24,7 +24,7 @@ export interface Transfer<Item, Code extends ItemCode> {
   /** A kind can have several items, so that their number shows and can be changed. */
   counts?: true
   /** Takes the text of a scanned label. */
-  scanned: (text: string) => Promise<Meant<Item>>
+  findScanned: (text: string) => Promise<ItemFinder<Item>>
   unknown: (text: string) => string
   /**
    * The fields for an item that is typed in, the stock code first. An `exact` text stays as typed, and all others
@@ -32,7 +32,7 @@ export interface Transfer<Item, Code extends ItemCode> {
    */
   fields: readonly { name: string; label: string; placeholder: string; exact?: true }[]
   incomplete: string
-  typed: (...texts: string[]) => Meant<Item>
+  findTyped: (...texts: string[]) => ItemFinder<Item>
   /** The messages where the recipient, or an item, is of another depot than this van. */
   otherDepot: string
   itemOfOtherDepot: string
@@ -67,7 +67,7 @@ export const casingTransfer: Transfer<ShownCasing, CasingCode> = {
     { name: 'description', heading: 'Description', look: 'lines', text: ({ sD }) => orNone(sD) },
     { name: 'serialnumber', heading: 'Serial Number', text: ({ sN }) => orNone(sN) },
   ],
-  async scanned(text) {
+  async findScanned(text) {
     const number = TranslateCasingBarcode(text)
     return free =>
       free.find(casing => Number(casing.casingBarcode) === number) ??
@@ -80,7 +80,7 @@ export const casingTransfer: Transfer<ShownCasing, CasingCode> = {
     { name: 'transfer_input_fleet', label: 'Fleet Name:', placeholder: 'Fleet Name' },
   ],
   incomplete: 'A Stock Code, Serial Number, and Fleet Name must be provided.',
-  typed: (code, serial, fleet) => free =>
+  findTyped: (code, serial, fleet) => free =>
     free.find(
       casing =>
         casing.casingStockCode === code &&
@@ -112,14 +112,14 @@ export const stockTransfer: Transfer<VanStockItem, StockCode> = {
     { name: 'barcode', heading: 'Barcode', text: ({ bC }) => orNone(bC) },
   ],
   counts: true,
-  async scanned(text) {
+  async findScanned(text) {
     const isMeant = await matcherForScan(text)
     return free => free.find(isMeant)
   },
   unknown: text => unknownStockCode('Stock', text),
   fields: [stockCodeField],
   incomplete: 'No Stock Code Provided.',
-  typed: code => free => free.find(({ stockCode }) => stockCode === code),
+  findTyped: code => free => free.find(({ stockCode }) => stockCode === code),
   otherDepot: 'Unable to continue due to a Depot Mismatch',
   itemOfOtherDepot: "Item depot does not match User's depot.",
 }

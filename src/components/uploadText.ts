@@ -8,6 +8,7 @@ export function useUploadText() {
   const texts = useTexts(commonTexts)
   return computed(() => {
     const { uploadinprogress, uploadingitem } = texts.value
-    return `${uploadinprogress}${uploadProgress.items ? ` ${uploadingitem} ${uploadProgress.item}/${uploadProgress.items}` : ''}`
+    const { item, items } = uploadProgress
+    return items ? `${uploadinprogress} ${uploadingitem} ${item}/${items}` : uploadinprogress
   })
 }
