@@ -29,7 +29,7 @@ beforeEach(async () => {
   )
 })
 
-/** At rest after another tap it does not answer. */
+/** Waits until the button is there and can be pressed: it takes no tap while another action runs. */
 async function press(selector: string, then: () => unknown) {
   await vi.waitFor(() => {
     const button = document.querySelector<HTMLButtonElement>(selector)

@@ -25,7 +25,7 @@ interface Opened {
 }
 let opened: Opened[] = []
 
-/** A screen of the current job, as it shows a record. */
+/** Opens a screen of the current job that shows the record. */
 async function open(record: object = {}, position = ''): Promise<Opened> {
   const form = ref<ReturnType<typeof recorded>>()
   let draft!: Opened['draft']
@@ -50,7 +50,7 @@ async function open(record: object = {}, position = ''): Promise<Opened> {
 const kept = async () => (await rows('select field from drafts order by field')).flat()
 const areKept = (...fields: string[]) => vi.waitFor(async () => expect(await kept()).toEqual(fields), atOnce)
 
-/** Less than a page needs to end. */
+/** A page that ends takes longer than this, so that what is kept by then is not lost. */
 const atOnce = { timeout: 200, interval: 5 }
 
 beforeEach(() => {
@@ -115,7 +115,7 @@ test('a save forgets it, together with the storing or not at all', async () => {
   ).rejects.toThrow('no')
   expect([await kept(), await rows('select id from jobs')]).toEqual([['at', 'name'], []])
 
-  // Changed while it is stored, and written after it.
+  // The photo comes while the form is being stored, so it is kept after the save.
   form.name = 'Samuel'
   await draft.save(async tx => {
     await tx.insertInto('jobs').values({ id: '1' }).execute()

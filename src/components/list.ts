@@ -58,7 +58,8 @@ export function usePages<Row>(
   const length = ref(first.length)
   const page = ref(first.page)
   const count = computed(() => rows().length)
-  const open = computed(() => Math.max(0, Math.min(page.value, Math.ceil(count.value / length.value) - 1)))
+  const lastPage = computed(() => Math.max(0, Math.ceil(count.value / length.value) - 1))
+  const open = computed(() => Math.min(page.value, lastPage.value))
   const shown = computed(() => rows().slice(open.value * length.value, (open.value + 1) * length.value))
   const leafTo = (next: number) => void (page.value = next)
   function changeLength(next: number) {
