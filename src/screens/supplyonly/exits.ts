@@ -12,12 +12,12 @@ import { AddCancelledJobToUploadQueue } from '@/upload/cancellations'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { SaveForm, type SupplyForm } from './job'
 import { isBooked, SaveWorkItems } from './lines'
-import { offered, readStock } from './stock'
+import { listOffered, readStock } from './stock'
 
-/** What is stored is one transaction, which the draft of the form goes with. */
+/** Runs all that an exit writes in one transaction, which also deletes the draft of the form. */
 type Store = (write: (tx: Queries) => Promise<unknown>) => Promise<unknown>
 
-const closed = (what: 'Completed' | 'Paused' | 'Rejected' | 'Cancelled', location: string, jobId = currentJob().id) =>
+const logExit = (what: 'Completed' | 'Paused' | 'Rejected' | 'Cancelled', location: string, jobId = currentJob().id) =>
   logInfo({
     file: 'supplyonly',
     location,
@@ -25,22 +25,27 @@ const closed = (what: 'Completed' | 'Paused' | 'Rejected' | 'Cancelled', locatio
     details: what === 'Rejected' ? 'Supply Only' : 'Supply only',
   })
 
-/** Tyres that were taken for the job and stand on no line. */
-const readRest = async (form: SupplyForm, on?: Queries) =>
-  offered(form, await readStock(currentJob().id, on), 'requested')
+/** Gives the tyres that were set aside for the job and stand on no line. */
+const readUnfittedStock = async (form: SupplyForm, on?: Queries) =>
+  listOffered(form, await readStock(currentJob().id, on), 'requested')
 
-interface Close {
+interface Exit {
   isComplete: boolean
-  /** Of the tyres that were taken for the job. */
-  returnsRest?: boolean
+  /** Whether tyres that were set aside for the job and stand on no line go back to the van. */
+  returnsUnfittedStock?: boolean
 }
 
-async function close(form: SupplyForm, settings: CompanySettings, { isComplete, returnsRest }: Close, tx: Queries) {
+async function saveExit(
+  form: SupplyForm,
+  settings: CompanySettings,
+  { isComplete, returnsUnfittedStock }: Exit,
+  tx: Queries,
+) {
   const jobId = currentJob().id
   const chosen = form.lines.flatMap(({ tyres }) => tyres).filter(tyre => !isBooked(tyre))
   await SaveWorkItems(form.lines, tx)
   await ProcessLiveStockAdded_JobMain(jobId, chosen, settings, tx)
-  if (returnsRest) await returnToVan(jobId, await readRest(form, tx), tx)
+  if (returnsUnfittedStock) await returnToVan(jobId, await readUnfittedStock(form, tx), tx)
   if (isComplete) await CompleteRequestByJobId(jobId, tx)
   await SaveForm(form, isComplete, tx)
   await UpdateJobLocalCopy(jobId, isComplete, settings, tx)
@@ -49,41 +54,41 @@ async function close(form: SupplyForm, settings: CompanySettings, { isComplete, 
 }
 
 /**
- * Asks where tyres were taken for the job and stand on no line. False where the fitter keeps the job open: nothing is
- * written then.
+ * Asks first if tyres that were set aside for the job stand on no line. Gives false if the fitter then keeps the job
+ * open, and writes nothing.
  */
 export async function completeJob(
   form: SupplyForm,
   settings: CompanySettings,
-  isStockRight: () => Promise<boolean>,
+  confirmUnfittedStock: () => Promise<boolean>,
   store: Store,
 ): Promise<boolean> {
   if (await isCurrentJobRejected()) return true
-  let returnsRest = false
+  let returnsUnfittedStock = false
   if (usesLiveStock(settings)) {
-    returnsRest = (await readRest(form)).length > 0
-    if (returnsRest && !(await isStockRight())) return false
+    returnsUnfittedStock = (await readUnfittedStock(form)).length > 0
+    if (returnsUnfittedStock && !(await confirmUnfittedStock())) return false
   }
-  await store(tx => close(form, settings, { isComplete: true, returnsRest }, tx))
-  await closed('Completed', 'button_send')
+  await store(tx => saveExit(form, settings, { isComplete: true, returnsUnfittedStock }, tx))
+  await logExit('Completed', 'button_send')
   return true
 }
 
-export async function pauseJob(form: SupplyForm, settings: CompanySettings, store: Store, logs = true) {
+export async function pauseJob(form: SupplyForm, settings: CompanySettings, store: Store, isLogged = true) {
   if (await isCurrentJobRejected()) return
-  await store(tx => close(form, settings, { isComplete: false }, tx))
-  if (logs) await closed('Paused', 'button_pause')
+  await store(tx => saveExit(form, settings, { isComplete: false }, tx))
+  if (isLogged) await logExit('Paused', 'button_pause')
 }
 
-/** For jobs of the office. */
+/** Ends a job that came from the office. */
 export async function rejectJob(rejection: Rejection, settings: CompanySettings) {
   if (await isCurrentJobRejected()) return
   const jobId = currentJob().id
   await markJobRejected(jobId, rejection, settings)
-  await closed('Rejected', 'modal_areyousure_reject confirm', jobId)
+  await logExit('Rejected', 'modal_areyousure_reject confirm', jobId)
 }
 
-/** For jobs that were made on the device. What was entered since it was opened is not stored. */
+/** Ends a job that was made on the device. What was entered since it was opened is not stored. */
 export async function cancelJob() {
   if (await isCurrentJobRejected()) return
   await transaction(async tx => {
@@ -92,5 +97,5 @@ export async function cancelJob() {
     await AddCancelledJobToUploadQueue(jobId, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Cancelled, tx)
   })
-  await closed('Cancelled', 'modal_areyousure_cancel confirm')
+  await logExit('Cancelled', 'modal_areyousure_cancel confirm')
 }

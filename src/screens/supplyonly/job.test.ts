@@ -4,10 +4,10 @@ import { liveStock } from '~test/fitter'
 import { transaction, type Queries } from '@/database/connection'
 import { device, session } from '@/device/stores'
 import { cancelJob, completeJob, pauseJob, rejectJob } from './exits'
-import { LoadJobDetails_SupplyOnly, matchDraft, missingOf, type SupplyForm } from './job'
+import { LoadJobDetails_SupplyOnly, matchDraft, findMissing, type SupplyForm } from './job'
 import { deleteLine, duplicateLine } from './lines'
-import { findItem, firstLike, offered } from './stock'
-import { changeQuantity, choose, confirmTyre, openLine, openNew, RoundQuantity, rulesOf, takeItem } from './tyre'
+import { findItem, firstLike, listOffered } from './stock'
+import { changeQuantity, choose, confirmTyre, openLine, openNewLine, RoundQuantity, rulesOf, takeItem } from './tyre'
 import { isLocked, type IdentityField } from '@/reference/tyreCascade'
 
 const right = async () => true
@@ -94,7 +94,10 @@ test('the job opens as it is stored: a product says what its tyre is, and each l
     ["S'1", '0318', 501],
     ['', '', 502],
   ])
-  expect([offered(form, stock!, 'requested'), offered(form, stock!, 'free')].map(idsOf)).toEqual([[503], [504, 505]])
+  expect([listOffered(form, stock!, 'requested'), listOffered(form, stock!, 'free')].map(idsOf)).toEqual([
+    [503],
+    [504, 505],
+  ])
   expect((await open()).form.lines.map(({ tyres }) => tyres)).toEqual([[], []])
   await rows('delete from jobs')
   await expect(open()).rejects.toThrow('no longer on the device')
@@ -113,7 +116,7 @@ test.each([
 
 test('a tyre is entered, changed, doubled and deleted', async () => {
   const { form } = await open()
-  openNew(form)
+  openNewLine(form)
   expect(await confirmTyre(form)).toBe(false)
   expect([form.tyre.isAsked, form.lines.length]).toEqual([true, 2])
   await enter(form, trek)
@@ -157,7 +160,7 @@ test('a tyre is entered, changed, doubled and deleted', async () => {
   // After an edit that was given up by the device's Back a new line is made.
   await openLine(form, form.lines[2]!)
   form.tyre.isOpen = false
-  openNew(form)
+  openNewLine(form)
   await confirmTyre(form)
   expect(form.lines.map(({ row }) => row)).toEqual([0, 1, 2, 3, 4])
 
@@ -208,7 +211,7 @@ test.each<[string, [IdentityField, number | string][], unknown]>([
   ],
 ])('a tyre %s has no product', async (_, steps, product) => {
   const { form } = await open()
-  openNew(form)
+  openNewLine(form)
   await enter(form, steps)
   if (steps.some(([, value]) => value === -1)) form.tyre.values.loadindex = { value: -1, text: 'UNKNOWN' }
   form.tyre.values.neworremould ??= 1
@@ -219,7 +222,7 @@ test.each<[string, [IdentityField, number | string][], unknown]>([
 test('what is missing before a job is sent', async () => {
   const { form } = await open()
   Object.assign(form, { fittersname: ' ', additionalemail: 'nobody' })
-  expect(missingOf(form, { EnableAdditionalEmailDestinations: true })).toEqual([
+  expect(findMissing(form, { EnableAdditionalEmailDestinations: true })).toEqual([
     'fittersname',
     'fitterssig',
     'customersname',
@@ -227,9 +230,9 @@ test('what is missing before a job is sent', async () => {
     'additionalemail',
   ])
   form.lines[0]!.speedRating = null
-  expect(missingOf(form, {})).toContain('lines')
+  expect(findMissing(form, {})).toContain('lines')
   form.lines = []
-  expect(missingOf(form, {})).toEqual(['fittersname', 'fitterssig', 'customersname', 'customerssig', 'suppliedtyres'])
+  expect(findMissing(form, {})).toEqual(['fittersname', 'fitterssig', 'customersname', 'customerssig', 'suppliedtyres'])
 })
 
 test('an address for the e-mail counts only where the company allows one', async () => {
@@ -243,7 +246,7 @@ test('an address for the e-mail counts only where the company allows one', async
 test('a paused job keeps all that was entered, and the server ids that came meanwhile', async () => {
   const { form } = await open()
   Object.assign(form, { customersname: "O'Dell", ordernumber: 'PO-1', fitterssig: 'data:one' })
-  openNew(form)
+  openNewLine(form)
   await enter(form, trek)
   await confirmTyre(form)
   await rows('update workitems set apiid = 999 where id = 21')
@@ -273,28 +276,28 @@ test('a paused job keeps all that was entered, and the server ids that came mean
 
 test('a tyre of the van is scanned or picked, and locks what the warehouse knows of it', async () => {
   const { form, stock } = await open(liveStock)
-  openNew(form)
+  openNewLine(form)
   expect(await findItem(form, stock!, 'nothing')).toBeUndefined()
   expect((await findItem(form, stock!, 'T32'))?.itemId).toBe(504)
   expect((await findItem(form, stock!, 'STK:32:903'))?.itemId).toBe(503)
-  expect(firstLike(offered(form, stock!, 'free'), offered(form, stock!, 'free')[1]!).itemId).toBe(504)
+  expect(firstLike(listOffered(form, stock!, 'free'), listOffered(form, stock!, 'free')[1]!).itemId).toBe(504)
 
   const locked = () =>
     (['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'] as const).filter(field =>
       isLocked(form.tyre, field, rulesOf(form.tyre)),
     )
-  await takeItem(form, offered(form, stock!, 'free')[0]!)
+  await takeItem(form, listOffered(form, stock!, 'free')[0]!)
   expect([form.tyre.quantity, locked()]).toEqual(['1', ['brand', 'size', 'loadindex', 'speedrating', 'neworremould']])
-  await takeItem(form, offered(form, stock!, 'requested')[0]!)
+  await takeItem(form, listOffered(form, stock!, 'requested')[0]!)
   expect([form.tyre.values.neworremould, locked()]).toEqual([
     2,
     ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould'],
   ])
   await confirmTyre(form)
-  expect(offered(form, stock!, 'requested')).toEqual([])
-  expect(offered(form, stock!, 'free')).toHaveLength(2)
+  expect(listOffered(form, stock!, 'requested')).toEqual([])
+  expect(listOffered(form, stock!, 'free')).toHaveLength(2)
   await deleteLine(form, form.lines[2]!)
-  expect([offered(form, stock!, 'requested').length, await queue()]).toEqual([1, []])
+  expect([listOffered(form, stock!, 'requested').length, await queue()]).toEqual([1, []])
   await deleteLine(form, form.lines[0]!)
   expect(await queue()).toEqual(['MoveItem_Job_Cancel'])
   expect(await rows('select jobId, wheelPosition from cache_vehiclestock where id = 1')).toEqual([[null, null]])
@@ -302,8 +305,8 @@ test('a tyre of the van is scanned or picked, and locks what the warehouse knows
 
 test('the warehouse hears of each tyre once; No to the question about the others writes nothing', async () => {
   const { form, stock } = await open(liveStock)
-  openNew(form)
-  await takeItem(form, offered(form, stock!, 'free')[1]!)
+  openNewLine(form)
+  await takeItem(form, listOffered(form, stock!, 'free')[1]!)
   await confirmTyre(form)
   expect(await completeJob(form, liveStock, async () => false, store)).toBe(false)
   expect([await queue(), await rows('select status from jobs')]).toEqual([[], [[null]]])
@@ -340,11 +343,11 @@ test('lines of the server take what is booked of their product; the rest is offe
 
   const { form, stock } = await open(liveStock)
   await deleteLine(form, form.lines[0]!)
-  openNew(form)
+  openNewLine(form)
   await takeItem(form, (await findItem(form, stock!, 'STK:31:901'))!)
   await enter(form, trek)
   await confirmTyre(form)
-  expect(idsOf(offered(form, stock!, 'requested'))).toEqual([503])
+  expect(idsOf(listOffered(form, stock!, 'requested'))).toEqual([503])
   await completeJob(form, liveStock, right, store)
   expect(await queue()).toEqual(['MoveItem_Job_Cancel', 'CompleteInvoice', 'complete'])
   expect(await rows('select itemId from cache_vehiclestock where jobId = ? order by itemId', '7')).toEqual([
@@ -355,11 +358,11 @@ test('lines of the server take what is booked of their product; the rest is offe
 
 test('a requested tyre on a line is none that was left', async () => {
   const { form, stock } = await open(liveStock)
-  openNew(form)
-  await takeItem(form, offered(form, stock!, 'requested')[0]!)
+  openNewLine(form)
+  await takeItem(form, listOffered(form, stock!, 'requested')[0]!)
   // It is still the van's after the device's Back.
   form.tyre.isOpen = false
-  openNew(form)
+  openNewLine(form)
   await confirmTyre(form)
   expect(await completeJob(form, liveStock, never, store)).toBe(true)
   expect(await queue()).toEqual(['MoveItem_Job', 'CompleteInvoice', 'complete'])
@@ -367,8 +370,8 @@ test('a requested tyre on a line is none that was left', async () => {
 
 test('a draft brings back neither a deleted line nor a tyre that has gone', async () => {
   const { form, stock } = await open(liveStock)
-  openNew(form)
-  await takeItem(form, offered(form, stock!, 'free')[1]!)
+  openNewLine(form)
+  await takeItem(form, listOffered(form, stock!, 'free')[1]!)
   await confirmTyre(form)
   const draft = JSON.parse(JSON.stringify(form)) as SupplyForm
   await deleteLine(form, form.lines[0]!)
@@ -409,8 +412,8 @@ test.each<[string, (form: SupplyForm) => Promise<unknown>]>([
   for (let statements = 0; !isDone; statements++) {
     useMemory(kept)
     const { form, stock } = await open(liveStock)
-    openNew(form)
-    await takeItem(form, offered(form, stock!, 'free')[1]!)
+    openNewLine(form)
+    await takeItem(form, listOffered(form, stock!, 'free')[1]!)
     await confirmTyre(form)
     breakAfter(statements, 'a statement fails')
     const isWritten = await work(form).then(

@@ -15,7 +15,7 @@ import { readLines, type SuppliedTyre } from './lines'
 import { isOnLine, readStock } from './stock'
 import { newTyre, type TyreForms } from './tyre'
 
-/** What the fitter and the customer enter. */
+/** What the fitter and the customer enter. A draft stores it, so its names stay. */
 export interface SupplyForm extends TyreForms {
   location: string
   fittersname: string
@@ -34,7 +34,7 @@ export interface OpenSupply {
   fleet: string
   /** Null without live stock. */
   stock: readonly VanStockItem[] | null
-  /** It is cancelled; a job of the office is rejected. */
+  /** A job that was made on a device is cancelled. One that came from the office is rejected. */
   isTabletInitiated: boolean
 }
 
@@ -81,43 +81,45 @@ export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettin
   })
 
 /**
- * A draft brings back neither a line that was deleted nor a tyre that has left the van; what it does not know of stays.
+ * Brings a restored draft into line with what is stored now. Lines that were deleted and tyres that have left the van
+ * go, and stored lines that the draft lacks are added.
  */
 export function matchDraft(form: SupplyForm, stored: readonly SuppliedTyre[], stock: readonly VanStockItem[] | null) {
-  const there = (item: VanStockItem | null) => stock?.find(({ itemId }) => itemId === item?.itemId) ?? null
-  form.tyre.item = there(form.tyre.item)
+  const findInStock = (item: VanStockItem | null) => stock?.find(({ itemId }) => itemId === item?.itemId) ?? null
+  form.tyre.item = findInStock(form.tyre.item)
+  // Without a draft the lines are still the stored ones.
   if (toRaw(form.lines) === stored) return
   const kept = form.lines
     .filter(({ id }) => id === null || stored.some(line => line.id === id))
-    // One that was written before an update of the app can name none.
-    .map(line => ({ ...line, tyres: (line.tyres ?? []).flatMap(item => there(item) ?? []) }))
+    // A draft from an older version of the app can lack the tyres.
+    .map(line => ({ ...line, tyres: (line.tyres ?? []).flatMap(item => findInStock(item) ?? []) }))
   form.nextRow = Math.max(form.nextRow, ...kept.map(({ row }) => row + 1))
-  const unknown = stored
+  const missingLines = stored
     .filter(({ id }) => !kept.some(line => line.id === id))
     .map(line => ({ ...line, row: form.nextRow++, tyres: line.tyres.filter(item => !isOnLine({ lines: kept }, item)) }))
-  form.lines = [...kept, ...unknown]
+  form.lines = [...kept, ...missingLines]
 }
 
 export type Lack =
   'fittersname' | 'fitterssig' | 'customersname' | 'customerssig' | 'suppliedtyres' | 'lines' | 'additionalemail'
 
-const lacksIndex = ({ loadIndex, speedRating }: SuppliedTyre) => loadIndex === null || speedRating === null
+const lacksLoadOrSpeed = ({ loadIndex, speedRating }: SuppliedTyre) => loadIndex === null || speedRating === null
 
-/** What has to be given before the job is sent. */
-export function missingOf(form: SupplyForm, settings: CompanySettings): Lack[] {
+/** Gives what is still missing before the job can be sent. */
+export function findMissing(form: SupplyForm, settings: CompanySettings): Lack[] {
   const tests: Record<Lack, boolean> = {
     fittersname: !form.fittersname.trim(),
     fitterssig: !form.fitterssig,
     customersname: !form.customersname.trim(),
     customerssig: !form.customerssig,
     suppliedtyres: !form.lines.length,
-    lines: form.lines.some(lacksIndex),
+    lines: form.lines.some(lacksLoadOrSpeed),
     additionalemail: settings.EnableAdditionalEmailDestinations === true && !isAddress(form.additionalemail),
   }
   return (Object.keys(tests) as Lack[]).filter(lack => tests[lack])
 }
 
-/** The customer stands where other jobs have the driver. */
+/** The customer is stored in the columns where other jobs have the driver. */
 export const SaveForm = (form: SupplyForm, isComplete: boolean, tx: Queries) => {
   const now = Date.now()
   const jobId = currentJob().id

@@ -10,11 +10,11 @@ import { WHOLE_JOB } from '@/stock/jobStock'
 import { returnToVan } from '@/stock/returns'
 import type { VanStockItem } from '@/stock/vanStockReads'
 
-/** What is handed over, one product a line. */
+/** A line of the form: one product that is handed over. A draft stores it, so its names stay. */
 export interface SuppliedTyre extends StoredTyre {
-  /** Its place on the screen, which no other gets. */
+  /** Identifies the line on the screen, also before it has a work item. No other line gets the same number. */
   row: number
-  /** Its work item; null until it is saved. */
+  /** The id of its work item, or null until it is saved. */
   id: number | null
   brand: string
   size: string
@@ -23,9 +23,9 @@ export interface SuppliedTyre extends StoredTyre {
   serialNumber: string
   dotCode: string
   isObsolete: boolean | null
-  /** The product of the catalogue. */
+  /** The id of the product in the catalogue. */
   otcRef: number | null
-  /** The van's, which this line takes. */
+  /** The tyres of the van that this line takes. */
   tyres: readonly VanStockItem[]
 }
 
@@ -34,46 +34,50 @@ export interface Lines {
   nextRow: number
 }
 
-/** The warehouse knows that the job has it. */
+/** Tells whether the warehouse knows already that the job has the tyre. */
 export const isBooked = ({ wheelPosition }: VanStockItem) => wheelPosition === WHOLE_JOB
 
 const numberOfTyres = (quantity: Id) => Math.max(wholeNumber(quantity) ?? 1, 1)
 export const lacksTyres = ({ tyres, quantity }: SuppliedTyre) => tyres.length < numberOfTyres(quantity)
 
-/** As a line shows it, whichever way it is stored. */
+/** Gives a load index or speed rating as a line shows it. "Unknown" and "none" can be stored as their numbers. */
 function indexText(stored: string | null) {
   const text = stored?.trim() ?? null
-  return text === String(UNKNOWN.value)
-    ? UNKNOWN.text
-    : text === String(NONE.value)
-      ? NONE.text
-      : (indexChoice(text)?.text ?? null)
+  const numbered = [UNKNOWN, NONE].find(({ value }) => String(value) === text)
+  return (numbered ?? indexChoice(text))?.text ?? null
 }
 
-/** Whether the tyre is obsolete, and its product; neither is known of one that the fitter could not tell in full. */
+/**
+ * Tells whether the tyre is obsolete, and which product of the catalogue it is. Both are null if the fitter could not
+ * tell its pattern, load index or speed rating.
+ */
 export async function GetObsoleteAndOtcRefDetail(
   tyre: StoredTyre,
 ): Promise<Pick<SuppliedTyre, 'isObsolete' | 'otcRef'>> {
   const { loadIndex, speedRating, patternId, isRemould } = tyre
-  if (loadIndex === UNKNOWN.text || speedRating === UNKNOWN.text || [0, -1].includes(wholeNumber(patternId) ?? 0))
+  const hasPattern = ![0, -1].includes(wholeNumber(patternId) ?? 0)
+  if (!hasPattern || loadIndex === UNKNOWN.text || speedRating === UNKNOWN.text)
     return { isObsolete: null, otcRef: null }
-  const asSold = (text: string | null) => (text === NONE.text ? '' : text)
+  const asInCatalogue = (text: string | null) => (text === NONE.text ? '' : text)
   const isObsolete = await IsProductObsolete(
-    { ...tyre, loadIndex: asSold(loadIndex), speedRating: asSold(speedRating) },
+    { ...tyre, loadIndex: asInCatalogue(loadIndex), speedRating: asInCatalogue(speedRating) },
     isRemould,
   )
   return { isObsolete, otcRef: (await GetOtcProductByFields(tyre, isRemould, isObsolete))?.id ?? null }
 }
 
-const unread = failure('LoadJobDetails_SupplyOnly', 'Failed to load work item details', 203, 'supplyonly')
+const notRead = failure('LoadJobDetails_SupplyOnly', 'Failed to load work item details', 203, 'supplyonly')
 
-interface AskedTyre extends StoredTyre {
+interface LineTyre extends StoredTyre {
   strecord: Id
   otcRef: number | null
 }
 
-/** A line names its stock once it has been saved here; one of the server's only says which tyre it is. */
-function isMeant(item: VanStockItem, { strecord, otcRef, ...tyre }: AskedTyre): boolean {
+/**
+ * Tells whether a tyre that the job has belongs to the line. A line that was saved on the device names its stock. One
+ * that came from the server does not, so its product or its description decides.
+ */
+function isTyreOfLine(item: VanStockItem, { strecord, otcRef, ...tyre }: LineTyre): boolean {
   if (isSet(strecord)) return String(item.stockId) === String(strecord)
   if (otcRef !== null && Number(item.otcRef) === otcRef) return true
   const ids = [
@@ -89,10 +93,10 @@ function isMeant(item: VanStockItem, { strecord, otcRef, ...tyre }: AskedTyre): 
 }
 
 /**
- * What the catalogue says of a line's product holds over what the line says. Each takes tyres of its own of those that
- * the job has.
+ * Reads the lines of a job. If the catalogue has the product of a line, its description holds. Each tyre that the job
+ * has goes to the first line that it belongs to and that still needs one.
  */
-export async function readLines(jobId: string, ofJob: readonly VanStockItem[], on: Queries): Promise<Lines> {
+export async function readLines(jobId: string, jobStock: readonly VanStockItem[], on: Queries): Promise<Lines> {
   const items = await allDecoded(
     on
       .selectFrom('workitems')
@@ -113,9 +117,9 @@ export async function readLines(jobId: string, ofJob: readonly VanStockItem[], o
       ])
       .where('jobid', '=', jobId)
       .orderBy('id'),
-    unread,
+    notRead,
   )
-  let left = ofJob
+  let remaining = jobStock
   const lines: SuppliedTyre[] = []
   for (const [row, item] of items.entries()) {
     const product = await GetOtcProductByOtcRef(item.otc_ref, on)
@@ -137,9 +141,9 @@ export async function readLines(jobId: string, ofJob: readonly VanStockItem[], o
           isRemould: yesOrNo(item.isremould),
         }
     const { brand, size, pattern } = await identityOf(tyre, on)
-    const asked = { ...tyre, strecord: item.strecord, otcRef: wholeNumber(item.otc_ref) }
-    const tyres = left.filter(held => isMeant(held, asked)).slice(0, numberOfTyres(item.quantity))
-    left = left.filter(held => !tyres.includes(held))
+    const lineTyre = { ...tyre, strecord: item.strecord, otcRef: wholeNumber(item.otc_ref) }
+    const tyres = remaining.filter(tyre => isTyreOfLine(tyre, lineTyre)).slice(0, numberOfTyres(item.quantity))
+    remaining = remaining.filter(tyre => !tyres.includes(tyre))
     lines.push({
       ...tyre,
       row,
@@ -151,7 +155,7 @@ export async function readLines(jobId: string, ofJob: readonly VanStockItem[], o
       serialNumber: orEmpty(item.serialnumber),
       dotCode: orEmpty(item.dotCode),
       isObsolete: yesOrNo(item.isObsolete),
-      otcRef: asked.otcRef,
+      otcRef: lineTyre.otcRef,
       tyres,
     })
   }
@@ -162,7 +166,7 @@ export function addLine(form: Lines, line: Omit<SuppliedTyre, 'row' | 'id'>) {
   form.lines = [...form.lines, { ...line, id: null, row: form.nextRow++ }]
 }
 
-/** All but its serial number, which no other tyre has. */
+/** Adds a copy of the line, but without the serial number, as no two tyres have the same. */
 export async function duplicateLine(form: Lines, line: SuppliedTyre) {
   addLine(form, {
     ...line,
@@ -173,7 +177,7 @@ export async function duplicateLine(form: Lines, line: SuppliedTyre) {
   })
 }
 
-/** At once, with the tyres that go back to the van. */
+/** Deletes a line at once, stored work item included. The tyres that the warehouse has booked go back to the van. */
 export async function deleteLine(form: Lines, { row, id, tyres }: SuppliedTyre) {
   const booked = tyres.filter(isBooked)
   try {
@@ -192,7 +196,7 @@ export async function deleteLine(form: Lines, { row, id, tyres }: SuppliedTyre) 
   form.lines = form.lines.filter(line => line.row !== row)
 }
 
-/** A new line has its id when all is committed. */
+/** Stores the lines. A new line gets the id of its work item when the transaction is committed. */
 export async function SaveWorkItems(lines: readonly SuppliedTyre[], tx: Queries) {
   const failed = {
     ...failure('SaveWorkItems', 'Failed to save the supplied tyres', 201, 'supplyonly'),

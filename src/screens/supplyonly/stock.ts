@@ -11,7 +11,7 @@ import type { Lines } from './lines'
 
 export type Offer = 'requested' | 'free'
 
-/** The tyres of the van: with the job already, asked for by the office, and free. */
+/** Gives the van's tyres: first those that the job has, then those that the office asked for, then the free ones. */
 export const readStock = async (jobId: string, on: Queries = database): Promise<VanStockItem[]> => [
   ...(await GetAssignedAllocatedTyreStockByJobId(jobId, on)),
   ...(await GetUnassignedAllocatedTyreStockByJobId(jobId, on)),
@@ -21,15 +21,15 @@ export const readStock = async (jobId: string, on: Queries = database): Promise<
 export const isOnLine = ({ lines }: Pick<Lines, 'lines'>, item: VanStockItem) =>
   lines.some(({ tyres }) => tyres.some(({ itemId }) => itemId === item.itemId))
 
-/** What no line has taken yet. */
-export const offered = (form: Lines, stock: readonly VanStockItem[], offer: Offer) =>
+/** Gives the tyres that no line has taken yet. */
+export const listOffered = (form: Lines, stock: readonly VanStockItem[], offer: Offer) =>
   stock.filter(item => (item.jobId === null) === (offer === 'free') && item.isSold !== 'true' && !isOnLine(form, item))
 
-/** What the code on the tyre means; undefined where it can't be taken. */
+/** Gives the tyre with this code, or undefined if there is none that can be taken. */
 export const findItem = async (form: Lines, stock: readonly VanStockItem[], code: string) =>
-  [...offered(form, stock, 'free'), ...offered(form, stock, 'requested')].find(await matcherForScan(code))
+  [...listOffered(form, stock, 'free'), ...listOffered(form, stock, 'requested')].find(await matcherForScan(code))
 
-/** One is as good as another of its stock code. */
+/** Gives the first tyre with the same stock code, as they are all the same product. */
 export const firstLike = (items: readonly VanStockItem[], { stockCode }: VanStockItem) =>
   items.find(item => item.stockCode === stockCode)!
 

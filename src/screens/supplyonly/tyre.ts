@@ -12,19 +12,21 @@ import { identityOfStock, agreesWithStock } from '@/stock/knownTyre'
 import type { VanStockItem } from '@/stock/vanStockReads'
 import { addLine, GetObsoleteAndOtcRefDetail, type Lines, type SuppliedTyre } from './lines'
 
-/** The tyre of a line while it is entered. */
+/** The tyre of a line while it is entered. A draft stores it, so its names stay. */
 interface TyreForm extends ChosenTyre {
   isOpen: boolean
-  /** The line that changes; null for a new one. */
+  /** The line that is being changed, or null for a new one. */
   row: number | null
-  /** Of the van, for the new line. */
+  /** The tyre of the van that a new line takes. */
   item: VanStockItem | null
   quantity: string
   serialNumber: string
   dotCode: string
-  /** From when on it is known to be a single one, which has a serial number and a DOT code. */
+  /**
+   * True once 1 was entered as the quantity or a tyre was taken. Only then a serial number and DOT code are asked for.
+   */
   isSingle: boolean
-  /** What is missing is marked. */
+  /** Whether missing values are marked. */
   isAsked: boolean
 }
 
@@ -46,7 +48,7 @@ export const newTyre = (): TyreForm => ({
 
 export const clearTyre = (form: TyreForms) => void (form.tyre = newTyre())
 
-/** Those of the van's tyre stay as the warehouse knows them. */
+/** What the warehouse knows of a tyre of the van can't be changed, but for new or remould. */
 export const rulesOf = ({ item, values }: TyreForm): TyreRules => ({
   isShown: () => true,
   hasPattern: true,
@@ -56,7 +58,7 @@ export const rulesOf = ({ item, values }: TyreForm): TyreRules => ({
 export const choose = (tyre: TyreForm, field: IdentityField, value: TyreIdentity[IdentityField]) =>
   chooseTyre(tyre, field, value as never, rulesOf(tyre))
 
-/** A whole number from 1 to 99999; decimals are cut. */
+/** Gives a whole number from 1 to 99999. Decimals are cut off. */
 export const RoundQuantity = (typed: string) => String(Math.min(Math.max(Math.trunc(parseFloat(typed)) || 1, 1), 99999))
 
 export function changeQuantity(tyre: TyreForm) {
@@ -64,10 +66,10 @@ export function changeQuantity(tyre: TyreForm) {
   tyre.isSingle = tyre.quantity === '1'
 }
 
-/** For a new line, with what was entered and chosen before the device's Back. */
-export const openNew = ({ tyre }: TyreForms) => void Object.assign(tyre, { isOpen: true, row: null })
+/** Opens the dialog for a new line, with what stood in it when the device's Back closed it. */
+export const openNewLine = ({ tyre }: TyreForms) => void Object.assign(tyre, { isOpen: true, row: null })
 
-/** New or remould is asked again, unless the catalogue leaves no choice. */
+/** Opens a line to change it. New or remould has to be chosen again, unless the catalogue leaves no choice. */
 export async function openLine(form: TyreForms, line: SuppliedTyre) {
   const tyre = newTyre()
   await fillTyre(tyre, { ...(await identityOf(line)), neworremould: null }, rulesOf(tyre))
@@ -75,7 +77,7 @@ export async function openLine(form: TyreForms, line: SuppliedTyre) {
   form.tyre = { ...tyre, isOpen: true, row, quantity: line.quantity || '1', serialNumber, dotCode }
 }
 
-/** The form says what the warehouse knows of it. New or remould follows from the catalogue. */
+/** Fills the form with what the warehouse knows of the tyre. New or remould follows from the catalogue. */
 export async function takeItem(form: TyreForms, item: VanStockItem) {
   const tyre = newTyre()
   await fillTyre(tyre, { ...(await identityOfStock(item)), neworremould: null }, rulesOf(tyre))
@@ -83,14 +85,14 @@ export async function takeItem(form: TyreForms, item: VanStockItem) {
   form.tyre = { ...tyre, isOpen: true, row, item, quantity: '1', isSingle: true, serialNumber, dotCode }
 }
 
-export const lacks = ({ values, quantity }: TyreForm, field: IdentityField | 'quantity') =>
+export const lacksValue = ({ values, quantity }: TyreForm, field: IdentityField | 'quantity') =>
   field === 'quantity' ? !quantity : values[field] === null
 
-/** Puts the tyre on its line; false where something is missing. */
+/** Puts the tyre on its line. Gives false if something is missing. */
 export async function confirmTyre(form: TyreForms): Promise<boolean> {
   const { tyre } = form
   tyre.isAsked = true
-  if ([...identityFields, 'quantity' as const].some(field => lacks(tyre, field))) return false
+  if ([...identityFields, 'quantity' as const].some(field => lacksValue(tyre, field))) return false
   const { brand, size, pattern, loadindex, speedrating, neworremould } = tyre.values
   const chosen = {
     brandId: brand!.value,
