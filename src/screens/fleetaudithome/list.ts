@@ -23,33 +23,33 @@ export interface AuditRow {
   jobId: string
   fleetName: string
   location: string
-  /** The server's own words for an audit to do. */
+  /** The words of the server for an audit to do, and those of the screen for one on hold. */
   status: string
-  /** Empty where nobody knows. */
+  /** Empty if no time was set. */
   scheduled: string
   isMadeHere: boolean
 }
 
 export interface AuditToDo extends AuditRow {
   record: FleetAuditJobRecord
-  /** Its inspections that are planned already. */
+  /** Inspections of the audit that the office has planned. */
   planned: FleetAuditJobRecord[]
 }
 
-interface Entry {
+interface ListedAudit {
   jobId: string
   fleetId: Id
   locationId: Id
   status: string
   scheduled: number | null
   isMadeHere: boolean
-  /** The device holds it: it is listed also where its fleet is unknown. */
-  isHeld: boolean
+  /** An audit that the device has is listed even if its fleet is unknown. */
+  isOnDevice: boolean
 }
 
-const notRead = failure('FleetQuery', 'Failed to read the fleets and locations of audits', 203, 'fleetaudithome')
+const namesNotRead = failure('FleetQuery', 'Failed to read the fleets and locations of audits', 203, 'fleetaudithome')
 
-async function rowsOf(entries: readonly Entry[]): Promise<AuditRow[]> {
+async function nameAudits(audits: readonly ListedAudit[]): Promise<AuditRow[]> {
   const fleets = await allDecoded(
     database
       .selectFrom('cache_fleetdata')
@@ -57,9 +57,9 @@ async function rowsOf(entries: readonly Entry[]): Promise<AuditRow[]> {
       .where(
         'id',
         'in',
-        entries.map(({ fleetId }) => wholeNumber(fleetId)),
+        audits.map(({ fleetId }) => wholeNumber(fleetId)),
       ),
-    notRead,
+    namesNotRead,
   )
   const locations = await allDecoded(
     database
@@ -68,13 +68,13 @@ async function rowsOf(entries: readonly Entry[]): Promise<AuditRow[]> {
       .where(
         'id',
         'in',
-        entries.map(({ locationId }) => wholeNumber(locationId)),
+        audits.map(({ locationId }) => wholeNumber(locationId)),
       ),
-    notRead,
+    namesNotRead,
   )
-  return entries.flatMap(({ jobId, fleetId, locationId, status, scheduled, isMadeHere, isHeld }) => {
+  return audits.flatMap(({ jobId, fleetId, locationId, status, scheduled, isMadeHere, isOnDevice }) => {
     const fleet = fleets.find(({ id }) => id === wholeNumber(fleetId))
-    if (!fleet && !isHeld) return []
+    if (!fleet && !isOnDevice) return []
     const location = locations.find(({ id }) => id === wholeNumber(locationId))
     const time = timeOrNull(scheduled)
     return {
@@ -88,32 +88,36 @@ async function rowsOf(entries: readonly Entry[]): Promise<AuditRow[]> {
   })
 }
 
-const ofServer = (job: FleetAuditJobRecord, status: string): Entry => ({
+const toListedAudit = (job: FleetAuditJobRecord, status: string): ListedAudit => ({
   jobId: String(job.jobId),
   fleetId: job.fleetId,
   locationId: job.InspectionLocationId,
   status,
   scheduled: serverTime(job.scheduledDate),
-  // It comes as a text too.
+  // The server also sends this flag as a text.
   isMadeHere: String(job.TabletInitiatedJob) === 'true',
-  isHeld: false,
+  isOnDevice: false,
 })
 
-/** Those that were deleted here without being held here: the server's list can be older. */
+/** The audits that were deleted in this session. The server's list can still have them. */
 const deletedAudits = () => JSON.parse(session.get('deletedAuditId') ?? '[]') as string[]
 export const hideAudit = (auditId: string) =>
   session.set('deletedAuditId', JSON.stringify([...deletedAudits(), auditId]))
 
-/** What the server may still list, though it has ended for the fitter. Read before the server is asked. */
-const endedHere = async () => new Set([...(await GetIdsOfJobsEndedHere()), ...deletedAudits()])
+/**
+ * Gives the audits that have ended for the fitter, though the server may still list them. Call it before the server is
+ * asked: an upload that ends meanwhile removes them from here, while the server's answer can be older.
+ */
+const readEndedAudits = async () => new Set([...(await GetIdsOfJobsEndedHere()), ...deletedAudits()])
 
-/** Null without a connection: what was accepted is on hold. */
+/** Gives null without a connection. Audits that were accepted are on hold, so they are not missed here. */
 export async function PopulateAuditsToDo(): Promise<AuditToDo[] | null> {
-  const ended = await endedHere()
+  const ended = await readEndedAudits()
   if (!(await isServerThere())) return null
   const { parents, all } = await CheckForAcceptedAudits((await GetAllFleetAuditsToDo()).all)
-  const records = new Map(parents.filter(({ jobId }) => !ended.has(String(jobId))).map(job => [String(job.jobId), job]))
-  const rows = await rowsOf([...records.values()].map(job => ofServer(job, job.jobStatus_Display ?? '')))
+  const waiting = parents.filter(({ jobId }) => !ended.has(String(jobId)))
+  const records = new Map(waiting.map(job => [String(job.jobId), job]))
+  const rows = await nameAudits([...records.values()].map(job => toListedAudit(job, job.jobStatus_Display ?? '')))
   return rows.map(row => ({
     ...row,
     record: records.get(row.jobId)!,
@@ -123,9 +127,9 @@ export async function PopulateAuditsToDo(): Promise<AuditToDo[] | null> {
   }))
 }
 
-/** The device's own, and then what only the server has paused, where it is asked. */
+/** Gives the audits on hold that the device has and, if the server is asked, those that only the server has. */
 export async function PopulateAuditsOnHold(paused: string, isServerAsked = true): Promise<AuditRow[]> {
-  const ended = await endedHere()
+  const ended = await readEndedAudits()
   const onServer = isServerAsked && (await isServerThere()) ? ((await nullIfFailed(GetAllFleetAudits())) ?? []) : []
   const jobs = await allDecoded(
     database
@@ -134,23 +138,26 @@ export async function PopulateAuditsOnHold(paused: string, isServerAsked = true)
       .where(isAuditOnHold),
     failure('CachedAuditJobQuery', 'Failed to read the audits on hold', 203, 'fleetaudithome'),
   )
-  const held = jobs.map((job): Entry => ({
+  const auditsOfDevice = jobs.map((job): ListedAudit => ({
     jobId: job.id,
     fleetId: job.fleetid,
     locationId: job.locationid,
     status: paused,
     scheduled: job.scheduleddate,
     isMadeHere: job.tabletinitiated === 'true',
-    isHeld: true,
+    isOnDevice: true,
   }))
   const known = new Set([...ended, ...jobs.map(({ id }) => id)])
   const others = withParents(onServer).parents.filter(
     ({ jobId, jobStatusId }) => Number(jobStatusId) === JobStatus.Paused && !known.has(String(jobId)),
   )
-  return rowsOf([...held, ...others.map(job => ofServer(job, paused))])
+  return nameAudits([...auditsOfDevice, ...others.map(job => toListedAudit(job, paused))])
 }
 
-/** What the server has paused is on hold here too, unless the fitter goes on with it before the server has answered. */
+/**
+ * Puts on hold what the server has as paused. What the fitter has gone on with before the server answered stays as it
+ * is.
+ */
 export async function CheckForJobStatusDiscrepancy() {
   const ended = await GetIdsOfJobsEndedHere()
   const { parents, children } = await GetAllAuditJobs()
@@ -159,9 +166,9 @@ export async function CheckForJobStatusDiscrepancy() {
   if (!onServer?.all.length) return
   const audits = new Set(onServer.parents.map(({ jobId }) => String(jobId)))
   const inspections = new Set(onServer.all.map(({ jobId }) => String(jobId)).filter(id => !audits.has(id)))
-  const behind = [
+  const outdated = [
     ...parents.filter(({ id }) => audits.has(id)),
     ...children.filter(({ id }) => inspections.has(id)),
   ].filter(({ id, status }) => status !== JobStatus.Paused && !ended.has(id))
-  if (behind.length) await SetMultipleAuditsToPaused(behind)
+  if (outdated.length) await SetMultipleAuditsToPaused(outdated)
 }

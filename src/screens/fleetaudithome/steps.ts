@@ -25,22 +25,22 @@ import { PushCancelJobUpdate, type ServerJobRecord } from '@/server/jobs'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { hideAudit, type AuditToDo } from './list'
 
-const log = (location: string, description: string, details = 'Fleet Audit') =>
+const logStep = (location: string, description: string, details = 'Fleet Audit') =>
   void logInfo({ file: 'fleetaudithome', location, description, details })
 
 export interface Begun {
   opens: ScreenName
-  /** The inspections whose vehicle the server does not know. */
+  /** Inspections whose vehicle the server does not know. */
   withoutVehicle: string[]
 }
 
-type Needs = Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'> & { jobId: string | number }
+type JobToFetch = Pick<ServerJobRecord, 'fleetId' | 'vehicleId' | 'jobTypeId'> & { jobId: string | number }
 
 /**
- * Fetches the vehicles and fleets of the jobs, or only what the device lacks of them. Gives the jobs whose vehicle did
- * not come. A server that has gone is asked for no more.
+ * Fetches the vehicles and fleets of the jobs. If an older copy is fine, it fetches only what the device lacks. Gives
+ * the jobs whose vehicle the server does not know. It stops when the server no longer answers.
  */
-async function fetchVehicles(jobs: readonly Needs[], isOlderCopyFine: boolean): Promise<string[]> {
+async function fetchVehicles(jobs: readonly JobToFetch[], isOlderCopyFine: boolean): Promise<string[]> {
   const withoutVehicle: string[] = []
   for (const job of jobs) {
     const hindrance = await downloadFleetAndVehicle(job, isOlderCopyFine)
@@ -51,10 +51,10 @@ async function fetchVehicles(jobs: readonly Needs[], isOlderCopyFine: boolean): 
 }
 
 /**
- * With what the device lacks of it. The server hears that the fitter is at it; its status stays. Null where an upload
- * has heard meanwhile that the office has ended it.
+ * Stores the missing jobs of an audit, and tells the server that the fitter works on it. Its own status stays. Gives
+ * the audit's id, or null if the office has ended the audit, which an upload can have learnt meanwhile.
  */
-const begin = (auditId: string, missing: readonly ServerJobRecord[]) =>
+const beginAudit = (auditId: string, missing: readonly ServerJobRecord[]) =>
   transaction(async tx => {
     for (const job of missing) await storeJob(job, tx)
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
@@ -70,34 +70,35 @@ const begin = (auditId: string, missing: readonly ServerJobRecord[]) =>
     return audit.id
   })
 
-/** Asks before it takes an audit of a fleet that is on stop. */
+/** Accepts an audit. For a fleet that is on stop the fitter is asked first. */
 export async function AcceptAudit(
   { jobId, record, planned }: AuditToDo,
-  isFleetWanted: () => Promise<boolean>,
+  confirmFleetOnStop: () => Promise<boolean>,
 ): Promise<Begun | Hindrance | 'declined'> {
-  const taken = await hindranceOfAllocation(jobId)
-  if (taken) return taken === 'gone' ? 'notAllocated' : taken
-  if ((await IsFleetOnStop(record.fleetId)) && !(await isFleetWanted())) return 'declined'
-  // An audit lists what stands at its location, and an older copy can still have the vehicle elsewhere.
+  const hindrance = await hindranceOfAllocation(jobId)
+  if (hindrance) return hindrance === 'gone' ? 'notAllocated' : hindrance
+  if ((await IsFleetOnStop(record.fleetId)) && !(await confirmFleetOnStop())) return 'declined'
+  // An audit lists the vehicles at its location, and an older copy can still have a vehicle elsewhere. So all are
+  // fetched anew first. An older copy is fine where that fails.
   if (await isServerThere()) await fetchVehicles(planned, false)
   const withoutVehicle = await fetchVehicles(planned, true)
-  const auditId = await begin(jobId, [{ ...record, startedDate: new Date() }])
+  const auditId = await beginAudit(jobId, [{ ...record, startedDate: new Date() }])
   if (!auditId) return 'notAllocated'
-  log('button_todo_accept on click', `Accepted audit ${auditId}`)
+  logStep('button_todo_accept on click', `Accepted audit ${auditId}`)
   return { opens: openAudit(auditId), withoutVehicle }
 }
 
-/** The inspections that are planned go with it. */
+/** Rejects an audit together with the inspections that are planned for it. */
 export async function RejectAudit({ jobId, planned }: AuditToDo, comments: string) {
   await transaction(async tx => {
     for (const id of [...planned.map(job => String(job.jobId)), jobId])
       await AddQueuedStatusUpdate(id, JobStatus.Rejected, { comments }, tx)
   })
-  log('button_areyousure_rejectjob_reject on click', `Rejected audit ${jobId}`)
+  logStep('button_areyousure_rejectjob_reject on click', `Rejected audit ${jobId}`)
 }
 
-/** The audit and its inspections that are paused. Stores nothing. */
-async function download(auditId: string): Promise<ServerJobRecord[] | Hindrance> {
+/** Fetches a paused audit and its paused inspections, and stores nothing. */
+async function downloadAudit(auditId: string): Promise<ServerJobRecord[] | Hindrance> {
   if ((await CheckConnectionToServer()).quality === 'none') return 'notDownloaded'
   const onServer = await nullIfFailed(GetKorvelPausedFleetAuditJobs())
   if (!onServer) return 'notDownloaded'
@@ -106,18 +107,18 @@ async function download(auditId: string): Promise<ServerJobRecord[] | Hindrance>
   for (const id of [auditId, ...inspections.map(({ jobId }) => String(jobId))]) {
     const job = await downloadJob(id)
     if (!isHindrance(job)) jobs.push(job)
-    // An inspection can be somebody else's by now.
+    // Without an inspection that is now somebody else's the audit can go on.
     else if (job !== 'notAllocated' || id === auditId) return job
   }
   return jobs
 }
 
-/** What the device holds needs no connection. */
+/** Resumes an audit. One that the device has needs no connection. */
 export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance> {
-  const held = await GetTabletJobById(rowId)
-  const missing = held ? [] : await download(rowId)
+  const auditOfDevice = await GetTabletJobById(rowId)
+  const missing = auditOfDevice ? [] : await downloadAudit(rowId)
   if (typeof missing === 'string') return missing
-  const inspections = (await CheckForChildJobs(held?.id ?? rowId)).inspections.map(
+  const inspections = (await CheckForChildJobs(auditOfDevice?.id ?? rowId)).inspections.map(
     ({ id, fleetid, vehicleid, jobtypeid }) => ({
       jobId: id,
       fleetId: fleetid as number,
@@ -126,9 +127,9 @@ export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance
     }),
   )
   const withoutVehicle = await fetchVehicles([...missing, ...inspections], true)
-  const auditId = await begin(rowId, missing)
+  const auditId = await beginAudit(rowId, missing)
   if (!auditId) return 'notAllocated'
-  log('button_start on click', `Resumed job ${auditId}`)
+  logStep('button_start on click', `Resumed job ${auditId}`)
   return { opens: openAudit(auditId), withoutVehicle }
 }
 
@@ -140,13 +141,13 @@ async function cancelOnServer(auditId: string): Promise<boolean> {
     if (error instanceof CallFailed) return false
     throw error
   }
-  log('modal_areyousure_cancel confirm', `Cancelled job ${auditId} (DIRECT PUSH TO SERVER)`, 'Fleet Inspection')
+  logStep('modal_areyousure_cancel confirm', `Cancelled job ${auditId} (DIRECT PUSH TO SERVER)`, 'Fleet Inspection')
   return true
 }
 
 /**
- * Whether it is deleted: one that the device does not hold is the server's to cancel, and nothing changes where it does
- * not.
+ * Tells whether the audit was deleted. If the device does not have it, the server has to cancel it. If the server does
+ * not, nothing changes.
  */
 export async function deleteAudit(auditId: string): Promise<boolean> {
   if (!(await CheckIfJobExists(auditId)) && !(await cancelOnServer(auditId))) return false

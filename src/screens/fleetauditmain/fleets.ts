@@ -14,7 +14,7 @@ export interface Fleet {
   companyName: string
 }
 
-/** What the fitter looks for a fleet by, and what was found. */
+/** The state of the dialog in which a fleet is searched. */
 export interface FleetSearch {
   typed: string
   companies: readonly Choice[]
@@ -23,27 +23,28 @@ export interface FleetSearch {
 }
 export const emptyFleetSearch = (): FleetSearch => ({ typed: '', companies: [], company: null, fleets: [] })
 
-const notFound = (what: string) => failure('RefreshDataSource', `Failed to search for ${what}`, 203, 'fleetauditmain')
+const searchFailed = (what: string) =>
+  failure('RefreshDataSource', `Failed to search for ${what}`, 203, 'fleetauditmain')
 
-const named = (typed: string) =>
+const fleetsNamed = (typed: string) =>
   database
     .selectFrom('cache_fleetdata as fleet')
     .innerJoin('cache_companydata as company', 'company.id', 'fleet.companyid')
     .where(contains('fullname', typed))
 
-/** Each with the number of its fleets that are meant. */
+/** Gives the companies that have fleets of this name, each with the number of these fleets. */
 export const findCompanies = (typed: string): Promise<Choice[]> =>
   allDecoded(
-    named(typed)
+    fleetsNamed(typed)
       .select([sql<number>`company.id`.as('value'), sql<string>`company.name || ' (' || count(*) || ')'`.as('text')])
       .groupBy('company.id')
       .orderBy('company.name'),
-    notFound('companies'),
+    searchFailed('companies'),
   )
 
 export const findFleetsOf = (companyId: string | number, typed: string): Promise<Fleet[]> =>
   allDecoded(
-    named(typed)
+    fleetsNamed(typed)
       .where('company.id', '=', wholeNumber(companyId))
       .orderBy('fullname')
       .select([
@@ -52,7 +53,7 @@ export const findFleetsOf = (companyId: string | number, typed: string): Promise
         sql<number>`company.id`.as('companyId'),
         sql<string>`company.name`.as('companyName'),
       ]),
-    notFound('fleets'),
+    searchFailed('fleets'),
   )
 
 const locations = (fleetId: number) =>
@@ -62,12 +63,13 @@ const locations = (fleetId: number) =>
     .where('fleetid', '=', fleetId)
     .orderBy('locationname')
 
-export const locationsOf = (fleetId: number): Promise<Choice[]> => allDecoded(locations(fleetId), notFound('locations'))
+export const locationsOf = (fleetId: number): Promise<Choice[]> =>
+  allDecoded(locations(fleetId), searchFailed('locations'))
 
 export const findLocations = (fleetId: number, typed: string): Promise<Choice[]> =>
-  allDecoded(locations(fleetId).where(contains('locationname', typed)).limit(15), notFound('locations'))
+  allDecoded(locations(fleetId).where(contains('locationname', typed)).limit(15), searchFailed('locations'))
 
-/** What stands above its vehicles; null where the device does not hold the audit. */
+/** Gives the fleet and location of an audit, or null if the device does not have it. */
 export async function LoadPausedFleetAudit(auditId: string) {
   const audit = await oneDecoded(
     database.selectFrom('jobs').select(['fleetid', 'locationid']).where('id', '=', auditId),

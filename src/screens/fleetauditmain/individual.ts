@@ -10,14 +10,17 @@ import { CallFailed } from '@/server/failures'
 import { InitiateTabletJob, type NewJobReply } from '@/server/jobs'
 import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cache'
 
-/** What the server makes of it: the job, or nothing yet. It can have made it, and its answer been lost. */
-async function initiate(
+/**
+ * Asks the server to make the job at once. Null means that this is left to the upload. 'lost' means that no answer
+ * came, though the server can have made the job.
+ */
+async function initiateJob(
   vehicle: TabletVehicleRecord,
   location: string,
   started: number,
   jobCompositeId: string,
 ): Promise<NewJobReply | 'lost' | null> {
-  // A vehicle that the server does not know yet comes first.
+  // The server can't make a job for a vehicle that it does not know yet.
   if (!isServerId(vehicle.id) || !(await isServerThere())) return null
   try {
     return (
@@ -37,8 +40,8 @@ async function initiate(
 }
 
 /**
- * One vehicle, without an audit. Null where the device does not hold it any more; a refusal of the server is a failed
- * call.
+ * Makes a job to inspect one vehicle without an audit. Gives null if the device no longer has the vehicle, and rejects
+ * if the server refuses the job.
  */
 export async function NewIndividualInspection(
   vehicleId: string,
@@ -48,7 +51,7 @@ export async function NewIndividualInspection(
   if (!vehicle) return null
   const startedDate = Date.now()
   const compositeId = `${deviceIdentifier()}_${startedDate}`
-  const made = await initiate(vehicle, location, startedDate, compositeId)
+  const reply = await initiateJob(vehicle, location, startedDate, compositeId)
   const job = {
     jobTypeId: JobType.ScheduledWork,
     fleetId: vehicle.fleetid,
@@ -57,11 +60,11 @@ export async function NewIndividualInspection(
     location,
     startedDate,
     locationId,
-    compositeId: made === 'lost' ? compositeId : null,
+    compositeId: reply === 'lost' ? compositeId : null,
   }
+  const isMade = reply !== null && reply !== 'lost'
   const id = await CreateNewJob(job, [], {
-    ...(made &&
-      made !== 'lost' && { id: String(made.KorvelUniqueJobId), companyjobid: made.JobSeedId, batchnumber: 'null' }),
+    ...(isMade && { id: String(reply.KorvelUniqueJobId), companyjobid: reply.JobSeedId, batchnumber: 'null' }),
     drivername: '',
     quickinspectcomplete: 'false',
     fullinspectcomplete: 'false',

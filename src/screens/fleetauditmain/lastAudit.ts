@@ -1,8 +1,8 @@
 import { serverTime } from '@/server/jobs'
 
-const fresh = 28 * 24 * 60 * 60 * 1000
+const longestFresh = 28 * 24 * 60 * 60 * 1000
 
-/** As stored: the server's date, or the device's own long one. Null where there is none. */
+/** Reads the date of a vehicle's last audit, which the server and the device store in different forms. */
 export function lastAudit(
   stored: string | null,
   now = Date.now(),
@@ -10,10 +10,10 @@ export function lastAudit(
   const time = serverTime(stored)
   if (time === null || Number.isNaN(time)) return null
   const date = new Date(time)
-  const past = now - time
+  const age = now - time
   return {
     time,
     text: `${date.getDate()}/${date.getMonth() + 1}/${date.getFullYear()}`,
-    age: past > fresh ? 'old' : past < fresh ? 'fresh' : null,
+    age: age > longestFresh ? 'old' : age < longestFresh ? 'fresh' : null,
   }
 }

@@ -7,13 +7,13 @@ import { changeJob } from '@/jobs/updates'
 import type { CompanySettings } from '@/server/companySettings'
 
 export interface AuditSignOff extends SignOff {
-  /** Empty, too, where the company has none. */
+  /** Also empty if the company does not use this field. */
   additionalemail: string
-  /** It was asked for, and is not there. */
+  /** Whether the missing signature is marked. */
   lacksSignature: boolean
 }
 
-/** Null where the audit has left the device. */
+/** Gives null if the audit has left the device. */
 export async function LoadSignatureData(auditId: string, settings: CompanySettings): Promise<AuditSignOff | null> {
   const audit = await oneDecoded(
     database
@@ -31,7 +31,7 @@ export async function LoadSignatureData(auditId: string, settings: CompanySettin
   )
 }
 
-/** Marks all that is missing; gives whether nothing is. */
+/** Marks what is missing or wrong, and tells whether the form is complete. */
 export function FieldsEntered(form: AuditSignOff): boolean {
   const areFilled = markEmpty(form)
   const isAddress = markAddress(form, 'additionalemail', form.additionalemail)
@@ -39,7 +39,7 @@ export function FieldsEntered(form: AuditSignOff): boolean {
   return areFilled && isAddress && !form.lacksSignature
 }
 
-/** The server has it with the next copy of the audit. */
+/** Stores the sign-off on the device. The server gets it with the next copy of the audit. */
 export const SaveSignatureData = (auditId: string, form: AuditSignOff, on: Queries = database) =>
   changeJob(
     auditId,

@@ -1,4 +1,4 @@
-/** In other languages it is the job's. */
+/** Other languages use the texts of a job's sign-off. */
 export const auditSignaturesTexts = {
   section: 'jobsignatures',
   english: {
