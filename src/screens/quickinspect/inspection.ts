@@ -9,7 +9,7 @@ import { saveInspectionPhotos, type InspectionPhoto } from '@/jobs/inspectionPho
 import { currentJob } from '@/jobs/currentJob'
 import { roundStringNumber } from '@/jobs/rounding'
 
-/** What is found at one wheel. The readings are as typed. */
+/** What the fitter finds at one wheel. Readings stay texts as he types them. */
 export type QuickInspectionRow = {
   wheelPosition: string
   treadDepthOuter: string
@@ -52,13 +52,13 @@ export async function loadRows(): Promise<QuickInspectionRow[]> {
 export const hasTreadDepth = ({ treadDepthOuter, treadDepthMiddle, treadDepthInner }: QuickInspectionRow) =>
   [treadDepthOuter, treadDepthMiddle, treadDepthInner].some(depth => Number(depth) > 0)
 
-/** All that a save writes. */
-interface Sheet {
+/** The whole inspection, which every save writes. */
+interface Inspection {
   rows: readonly QuickInspectionRow[]
   photos: readonly InspectionPhoto[]
 }
 
-export const SaveDetails = ({ rows, photos }: Sheet, on?: Queries) =>
+export const SaveDetails = ({ rows, photos }: Inspection, on?: Queries) =>
   transaction(async tx => {
     await saveInspectionPhotos(currentJob().id, photos, 'Quick Inspect', tx)
     await ProcessQuickInspections(currentJob().id, rows, cells, tx)
@@ -70,10 +70,13 @@ const CheckForWorkitems = async (jobId: string, tx: Queries) =>
     failure('CheckForWorkItems', 'Failed to query workitems', 201, 'quickinspect'),
   )) !== null
 
-/** It goes to the server with its audit. Without any work it stays open, and the answer is false. */
-export const completeAuditInspection = (sheet: Sheet, on?: Queries) =>
+/**
+ * Completes an inspection, which goes to the server together with its audit. Gives false if the job has no work, and
+ * leaves the inspection open.
+ */
+export const completeAuditInspection = (inspection: Inspection, on?: Queries) =>
   transaction(async tx => {
-    await SaveDetails(sheet, tx)
+    await SaveDetails(inspection, tx)
     const jobId = currentJob().id
     if (!(await CheckForWorkitems(jobId, tx))) return false
     await recordInspection('quick', 'complete', tx)
@@ -81,9 +84,9 @@ export const completeAuditInspection = (sheet: Sheet, on?: Queries) =>
     return true
   }, on)
 
-export const pauseAuditInspection = (sheet: Sheet, on?: Queries) =>
+export const pauseAuditInspection = (inspection: Inspection, on?: Queries) =>
   transaction(async tx => {
-    await SaveDetails(sheet, tx)
+    await SaveDetails(inspection, tx)
     await recordInspection('quick', 'paused', tx)
     await PauseQuickInspectAudit(currentJob().id, tx)
   }, on)

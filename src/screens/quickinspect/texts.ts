@@ -25,7 +25,7 @@ export const quickInspectTexts = {
   },
 }
 
-/** On a phone. */
+/** The words that a phone shows in the place of those above. */
 export const narrowTexts = {
   section: 'quick_inspection',
   english: {

@@ -1,59 +1,65 @@
 import type { FieldRulesOfType } from '@/vehicles/type'
 
 export interface FieldRules {
-  /** Null where none are in force. */
+  /** Null if no rules are in force. */
   vehicleType: FieldRulesOfType | null
-  /** An inspection of an audit keeps the form as it is built, but for columns that are not shown. */
+  /** In an audit the form stays as it is built, but for hidden columns and the fields with `isRuledInAudit`. */
   isAudit: boolean
 }
 
-interface Built {
+interface BuiltField {
   setting: keyof FieldRulesOfType
+  /** It has the sign of a required field. */
   isMarked?: true
+  /** The report can't be saved without it. */
   isNeeded?: true
-  /** A column, which no inspection shows if its vehicle type has none; the others stand in the form of the tyre. */
+  /**
+   * A column of the sheet. The vehicle type can hide it even in an audit. Other fields stand in the dialog of the tyre.
+   */
   isColumn?: true
-  /** It must be given in an audit too, if the vehicle type says so. */
-  isAsked?: true
+  /** The vehicle type says in an audit too whether the report can be saved without it. */
+  isRuledInAudit?: true
 }
 
-/** As built, without a vehicle type that says otherwise. */
-const built = {
+/** The form as it is without the rules of a vehicle type. */
+const builtFields = {
   treadDepthInner: { setting: 'TreadDepthInner', isColumn: true, isMarked: true },
   treadDepthMiddle: { setting: 'TreadDepthMiddle', isColumn: true, isMarked: true },
   treadDepthOuter: { setting: 'TreadDepthOuter', isColumn: true, isMarked: true },
   pressure: { setting: 'Pressure', isColumn: true, isMarked: true },
   pressureAfter: { setting: 'pressureAfter', isColumn: true, isMarked: true },
   isRegrooved: { setting: 'Regrooved', isColumn: true },
-  TyreServiceable: { setting: 'TyreServiceable', isColumn: true, isMarked: true, isAsked: true },
+  TyreServiceable: { setting: 'TyreServiceable', isColumn: true, isMarked: true, isRuledInAudit: true },
   tyreCondition: { setting: 'TyreCondition', isColumn: true, isMarked: true, isNeeded: true },
-  brand: { setting: 'Brand', isMarked: true, isAsked: true },
-  size: { setting: 'Size', isMarked: true, isAsked: true },
-  pattern: { setting: 'Pattern', isMarked: true, isAsked: true },
-  loadindex: { setting: 'loadIndex', isMarked: true, isAsked: true },
-  speedrating: { setting: 'speedRating', isMarked: true, isAsked: true },
-  neworremould: { setting: 'NewOrRemould', isMarked: true, isAsked: true },
-  plyrating: { setting: 'plyRating', isAsked: true },
-  dotcode: { setting: 'dotCode', isAsked: true },
-} satisfies Record<string, Built>
+  brand: { setting: 'Brand', isMarked: true, isRuledInAudit: true },
+  size: { setting: 'Size', isMarked: true, isRuledInAudit: true },
+  pattern: { setting: 'Pattern', isMarked: true, isRuledInAudit: true },
+  loadindex: { setting: 'loadIndex', isMarked: true, isRuledInAudit: true },
+  speedrating: { setting: 'speedRating', isMarked: true, isRuledInAudit: true },
+  neworremould: { setting: 'NewOrRemould', isMarked: true, isRuledInAudit: true },
+  plyrating: { setting: 'plyRating', isRuledInAudit: true },
+  dotcode: { setting: 'dotCode', isRuledInAudit: true },
+} satisfies Record<string, BuiltField>
 
-export type Field = keyof typeof built
+export type Field = keyof typeof builtFields
 
-export const isField = (name: string): name is Field => name in built
+export const isField = (name: string): name is Field => name in builtFields
 
+// The values of a vehicle type's settings.
 const needed = 0
+const optional = 1
 const hidden = 2
 
-/** What holds for a field, in its looks and when the report is saved. */
+/** Tells whether a field is shown, marked as required, and needed when the report is saved. */
 export function stateOf(field: Field, { vehicleType, isAudit }: FieldRules) {
-  const { setting, isMarked, isNeeded, isColumn, isAsked }: Built = built[field]
+  const { setting, isMarked, isNeeded, isColumn, isRuledInAudit }: BuiltField = builtFields[field]
   const state = vehicleType?.[setting]
-  const isRuled = !isAudit && (state === needed || state === 1 || state === hidden)
+  const isRuled = !isAudit && (state === needed || state === optional || state === hidden)
   const isShown = field === 'brand' || state !== hidden || (isAudit && !isColumn)
   const keepsMark = field === 'brand' || field === 'isRegrooved'
   return {
     isShown,
     isMarked: isRuled && !keepsMark ? state === needed : isMarked === true,
-    isNeeded: isShown && (isRuled || isAsked ? state === needed : isNeeded === true),
+    isNeeded: isShown && (isRuled || isRuledInAudit ? state === needed : isNeeded === true),
   }
 }

@@ -6,7 +6,7 @@ import { session } from '@/device/stores'
 import { loadInspectionPhotos } from '@/jobs/inspectionPhotos'
 import { setCurrentVehicleType } from '@/vehicles/type'
 import { stateOf, type Field } from './fields'
-import { openReport, refusalOf, SaveDetails, type TyreReportRow } from './report'
+import { openReport, findRefusal, SaveDetails, type TyreReportRow } from './report'
 import { chosenTyre, openTyre, tyreRules, unknownFirst } from './tyre'
 
 const jobId = '845001'
@@ -176,14 +176,14 @@ test('what is missing is asked for in one order, and nothing that is not shown',
   for (const [place, [entered, check]] of steps.entries()) {
     Object.assign(second!, entered)
     if (place === 4) photo('C1')
-    expect(refusalOf(report)).toEqual(check ? { check, wheel: 'C1' } : null)
+    expect(findRefusal(report)).toEqual(check ? { check, wheel: 'C1' } : null)
   }
 })
 
 test('without rules only a condition is asked for, as far as there are any', async () => {
-  expect(refusalOf(await openReport())).toEqual({ check: 'fields', wheel: 'C1' })
+  expect(findRefusal(await openReport())).toEqual({ check: 'fields', wheel: 'C1' })
   await rows('delete from cache_tyreconditions')
-  expect(refusalOf(await openReport())).toBeNull()
+  expect(findRefusal(await openReport())).toBeNull()
   await SaveDetails(await openReport())
   expect(await item('TyreCondition')).toEqual([2])
 })

@@ -13,7 +13,9 @@ import { nullIfFailed } from '@/server/failures'
 import { currentFieldRules } from '@/vehicles/type'
 import { isField, stateOf, type Field, type FieldRules } from './fields'
 
-/** What is found at one wheel. Readings are as typed; the tyre is as stored. */
+/**
+ * What the fitter finds at one wheel. Readings stay texts as he types them. The tyre has the values that are stored.
+ */
 export type TyreReportRow = {
   wheelPosition: string
   treadDepthInner: string
@@ -29,7 +31,7 @@ export type TyreReportRow = {
   brandId: number | null
   sizeId: number | null
   patternId: number | null
-  /** An empty text is that of a product without one. */
+  /** An empty text means that the product has none, and null that it is not known. */
   loadIndex: string | null
   speedRating: string | null
   isNew: string | null
@@ -38,7 +40,7 @@ export type TyreReportRow = {
   dotCode: string
 }
 
-/** An empty text is a value, too. */
+/** Stores a text as it is. An empty one is a value too. */
 const textOrNull = (column: Cell<unknown>['column']): Cell<string | null> => ({
   column,
   shown: stored => stored as string | null,
@@ -75,7 +77,10 @@ export interface TyreReport {
   photos: InspectionPhoto[]
 }
 
-/** Without the rules of the vehicle type, the conditions or the photos it goes on. */
+/**
+ * Reads all that the screen shows. If the rules of the vehicle type, the conditions or the photos can't be read, it
+ * goes on without them.
+ */
 export async function openReport(): Promise<TyreReport> {
   const settings = companySettings()
   const vehicleType = await nullIfFailed(currentFieldRules(settings))
@@ -89,13 +94,13 @@ export async function openReport(): Promise<TyreReport> {
   }
 }
 
-type Part = Pick<TyreReport, 'rules' | 'conditions' | 'photos' | 'settings'>
+type CheckedParts = Pick<TyreReport, 'rules' | 'conditions' | 'photos' | 'settings'>
 
-/** The server has 0 or -1 for none; there are patterns of these numbers. */
-const hasNone = (id: number | null) => id === null || id <= 0
+/** The server sends 0 or -1 for no brand or size. Do not use it for patterns: there are some with these numbers. */
+const isNone = (id: number | null) => id === null || id <= 0
 
-/** Whether a wheel lacks the value. */
-const empty: Record<Field, (row: TyreReportRow, report: Part) => boolean> = {
+/** Tells for each field whether a wheel has no value. */
+const isEmpty: Record<Field, (row: TyreReportRow, report: CheckedParts) => boolean> = {
   treadDepthInner: row => row.treadDepthInner === '',
   treadDepthMiddle: row => row.treadDepthMiddle === '',
   treadDepthOuter: row => row.treadDepthOuter === '',
@@ -105,8 +110,8 @@ const empty: Record<Field, (row: TyreReportRow, report: Part) => boolean> = {
   TyreServiceable: row => row.TyreServiceable === null,
   tyreCondition: (row, { conditions }) =>
     conditions.length > 0 && !conditions.some(({ value }) => value === row.tyreCondition),
-  brand: row => hasNone(row.brandId),
-  size: row => hasNone(row.sizeId),
+  brand: row => isNone(row.brandId),
+  size: row => isNone(row.sizeId),
   pattern: row => row.patternId === null,
   loadindex: row => row.loadIndex === null,
   speedrating: row => row.speedRating === null,
@@ -115,57 +120,68 @@ const empty: Record<Field, (row: TyreReportRow, report: Part) => boolean> = {
   dotcode: row => row.dotCode === '',
 }
 
-const mandatory = 'Mandatory fields must be provided and all tread depths must be entered per position.'
+const mandatoryMessage = 'Mandatory fields must be provided and all tread depths must be entered per position.'
 
-/** What a save asks for, in this order: the first that a wheel lacks ends it. */
+/** The checks of a save, in their order. The first one that a wheel fails stops the save with its message. */
 export const checks = {
   fields: {
-    told: mandatory,
+    message: mandatoryMessage,
     fields: ['treadDepthInner', 'treadDepthMiddle', 'treadDepthOuter', 'pressure', 'pressureAfter', 'tyreCondition'],
   },
   serviceable: {
-    told: 'Please select either yes or no for the Is Tyre Servicable field.',
+    message: 'Please select either yes or no for the Is Tyre Servicable field.',
     fields: ['TyreServiceable'],
   },
-  photos: { told: 'Photos must be taken.', fields: [] },
+  photos: { message: 'Photos must be taken.', fields: [] },
   identity: {
-    told: mandatory,
+    message: mandatoryMessage,
     fields: ['brand', 'size', 'pattern', 'loadindex', 'speedrating', 'neworremould', 'plyrating', 'dotcode'],
   },
-} as const satisfies Record<string, { told: string; fields: readonly Field[] }>
+} as const satisfies Record<string, { message: string; fields: readonly Field[] }>
 
 export type Check = keyof typeof checks
 
-export const lacks = (row: TyreReportRow, field: Field, report: Part) =>
-  stateOf(field, report.rules).isNeeded && empty[field](row, report)
+export const lacksField = (row: TyreReportRow, field: Field, report: CheckedParts) =>
+  stateOf(field, report.rules).isNeeded && isEmpty[field](row, report)
 
-const needsPhotos = ({ settings }: Part) =>
+const needsPhotos = ({ settings }: CheckedParts) =>
   settings.AdditionalPhotosEnabled === true && settings.AdditionalPhotosMandatory === true
 
-export const fails = (row: TyreReportRow, check: Check, report: Part): boolean =>
+export const failsCheck = (row: TyreReportRow, check: Check, report: CheckedParts): boolean =>
   check === 'photos'
     ? needsPhotos(report) && !report.photos.some(({ position }) => position === row.wheelPosition)
-    : checks[check].fields.some(field => lacks(row, field, report))
+    : checks[check].fields.some(field => lacksField(row, field, report))
 
-/** Something is known of the tyre, and nothing that must be is missing. */
-export const isIdentified = (row: TyreReportRow, report: Part) =>
-  !fails(row, 'identity', report) && (['brand', 'size', 'dotcode'] as const).some(field => !empty[field](row, report))
+/** Tells whether something is known of the tyre, and nothing that is needed is missing. */
+export const isIdentified = (row: TyreReportRow, report: CheckedParts) =>
+  !failsCheck(row, 'identity', report) &&
+  (['brand', 'size', 'dotcode'] as const).some(field => !isEmpty[field](row, report))
 
-export function refusalOf(report: TyreReport): { check: Check; wheel: string } | null {
+export function findRefusal(report: TyreReport): { check: Check; wheel: string } | null {
   for (const check of Object.keys(checks) as Check[]) {
-    const row = report.rows.find(row => fails(row, check, report))
+    const row = report.rows.find(row => failsCheck(row, check, report))
     if (row) return { check, wheel: row.wheelPosition }
   }
   return null
 }
 
-const identity = ['tyrebrandid', 'tyresizeid', 'tyrepatternid', 'LoadSpeedIndex', 'SpeedRating', 'isremould'] as const
-const inspections: (number | null)[] = [WorkItemType.FullInspection, WorkItemType.QuickInspection]
+const identityColumns = [
+  'tyrebrandid',
+  'tyresizeid',
+  'tyrepatternid',
+  'LoadSpeedIndex',
+  'SpeedRating',
+  'isremould',
+] as const
+const inspectionTypes: (number | null)[] = [WorkItemType.FullInspection, WorkItemType.QuickInspection]
 
-/** An inspection is done now. Another tyre is no longer the product that was fitted. */
+/**
+ * Gives what else changes in existing work. An inspection is now completed. If the tyre is another one, it is no longer
+ * the product that was stored.
+ */
 const besides = (before: WorkItem, after: Partial<WorkItem>): Partial<WorkItem> => ({
-  ...(inspections.includes(before.workitemtypeid) && { completeddate: 1 }),
-  ...(identity.some(column => before[column] !== after[column]) && { otc_ref: 'null', isObsolete: 'null' }),
+  ...(inspectionTypes.includes(before.workitemtypeid) && { completeddate: 1 }),
+  ...(identityColumns.some(column => before[column] !== after[column]) && { otc_ref: 'null', isObsolete: 'null' }),
 })
 
 export const SaveDetails = ({ rows, photos, rules }: TyreReport, on?: Queries) =>

@@ -1,4 +1,4 @@
-/** In another language it goes by the name of the quick inspection. */
+/** Other languages use the texts of the quick inspection, also for the title. */
 export const tyreReportTexts = {
   section: 'quick_inspection',
   english: {
@@ -13,7 +13,7 @@ export const tyreReportTexts = {
   },
 }
 
-/** On a phone. */
+/** The words that a phone shows in the place of those above. */
 export const narrowTexts = {
   section: 'quick_inspection',
   english: {

@@ -35,14 +35,14 @@ export async function openTyre(row: TyreReportRow, rules: TyreRules) {
   return tyre
 }
 
-/** The fitter who can't tell finds it first here. */
+/** Puts "unknown" first, for the fitter who can't read it on the tyre. */
 export const unknownFirst = (offered: readonly Choice[]) =>
   offered.length ? [UNKNOWN, ...offered.filter(({ value }) => value !== UNKNOWN.value)] : []
 
 const idOf = (chosen: Choice | null) => (chosen ? Number(chosen.value) : null)
 const textOf = (chosen: Choice | null) => chosen?.text ?? null
 
-const written: { [Field in IdentityField]: (chosen: TyreIdentity[Field]) => Partial<TyreReportRow> } = {
+const rowValues: { [Field in IdentityField]: (chosen: TyreIdentity[Field]) => Partial<TyreReportRow> } = {
   brand: chosen => ({ brandId: idOf(chosen) }),
   size: chosen => ({ sizeId: idOf(chosen) }),
   pattern: chosen => ({ patternId: idOf(chosen) }),
@@ -52,12 +52,12 @@ const written: { [Field in IdentityField]: (chosen: TyreIdentity[Field]) => Part
 }
 
 /**
- * What changes in the row. Up to the first other choice the tyre stays as it is stored, with what the device's
- * catalogue lacks.
+ * Gives what changes in the row. Fields before the first changed one keep their stored values, as the device's
+ * catalogue can lack some of them.
  */
 export async function chosenTyre(row: TyreReportRow, chosen: TyreIdentity): Promise<Partial<TyreReportRow>> {
   const stored = await identityOfRow(row)
   const first = identityFields.findIndex(field => !isSameChoice(chosen[field], stored[field]))
   const changed = first < 0 ? [] : identityFields.slice(first)
-  return Object.assign({}, ...changed.map(field => written[field](chosen[field] as never))) as Partial<TyreReportRow>
+  return Object.assign({}, ...changed.map(field => rowValues[field](chosen[field] as never))) as Partial<TyreReportRow>
 }
