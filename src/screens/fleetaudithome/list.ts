@@ -127,10 +127,7 @@ export async function PopulateAuditsToDo(): Promise<AuditToDo[] | null> {
   }))
 }
 
-/** Gives the audits on hold that the device has and, if the server is asked, those that only the server has. */
-export async function PopulateAuditsOnHold(paused: string, isServerAsked = true): Promise<AuditRow[]> {
-  const ended = await readEndedAudits()
-  const onServer = isServerAsked && (await isServerThere()) ? ((await nullIfFailed(GetAllFleetAudits())) ?? []) : []
+async function readOnHold(paused: string): Promise<ListedAudit[]> {
   const jobs = await allDecoded(
     database
       .selectFrom('jobs')
@@ -138,7 +135,7 @@ export async function PopulateAuditsOnHold(paused: string, isServerAsked = true)
       .where(isAuditOnHold),
     failure('CachedAuditJobQuery', 'Failed to read the audits on hold', 203, 'fleetaudithome'),
   )
-  const auditsOfDevice = jobs.map((job): ListedAudit => ({
+  return jobs.map(job => ({
     jobId: job.id,
     fleetId: job.fleetid,
     locationId: job.locationid,
@@ -147,7 +144,17 @@ export async function PopulateAuditsOnHold(paused: string, isServerAsked = true)
     isMadeHere: job.tabletinitiated === 'true',
     isOnDevice: true,
   }))
-  const known = new Set([...ended, ...jobs.map(({ id }) => id)])
+}
+
+/** Gives the audits on hold that the device has. */
+export const listOnHoldHere = async (paused: string) => nameAudits(await readOnHold(paused))
+
+/** Gives the audits on hold that the device has, and then those that only the server has. */
+export async function PopulateAuditsOnHold(paused: string): Promise<AuditRow[]> {
+  const ended = await readEndedAudits()
+  const onServer = (await isServerThere()) ? ((await nullIfFailed(GetAllFleetAudits())) ?? []) : []
+  const auditsOfDevice = await readOnHold(paused)
+  const known = new Set([...ended, ...auditsOfDevice.map(({ jobId }) => jobId)])
   const others = withParents(onServer).parents.filter(
     ({ jobId, jobStatusId }) => Number(jobStatusId) === JobStatus.Paused && !known.has(String(jobId)),
   )

@@ -34,7 +34,7 @@ export interface OpenSupply {
   fleet: string
   /** Null without live stock. */
   stock: readonly VanStockItem[] | null
-  /** A job that was made on a device is cancelled. One that came from the office is rejected. */
+  /** A job that was made on a device can be cancelled. One that came from the office can be rejected. */
   isTabletInitiated: boolean
 }
 

@@ -23,7 +23,7 @@ interface TyreForm extends ChosenTyre {
   serialNumber: string
   dotCode: string
   /**
-   * True once 1 was entered as the quantity or a tyre was taken. Only then a serial number and DOT code are asked for.
+   * True once 1 was entered as the quantity or a tyre was taken. Only then a serial number and DOT code can be entered.
    */
   isSingle: boolean
   /** Whether missing values are marked. */
