@@ -22,12 +22,12 @@ export const addedVehicles = (auditId: string) =>
 
 export const isAddedToAudit = (vehicleId: string) => read().some(({ vehicleid }) => vehicleid === vehicleId)
 
-export const addVehicle = (auditId: string, vehicleId: string) =>
+export const addVehicleToAudit = (auditId: string, vehicleId: string) =>
   write([...read(), { jobid: auditId, vehicleid: vehicleId, audited: false, locationid: -1 }])
 
 /** Call it when the audit has ended. */
 export const forgetAddedVehicles = (auditId: string) => write(read().filter(({ jobid }) => jobid !== auditId))
 
 /** Call it when the server has given the audit or the vehicle its own id. */
-export const renameAdded = (key: 'jobid' | 'vehicleid', oldId: string, newId: string) =>
+export const replaceAddedId = (key: 'jobid' | 'vehicleid', oldId: string, newId: string) =>
   write(read().map(vehicle => (vehicle[key] === oldId ? { ...vehicle, [key]: newId } : vehicle)))

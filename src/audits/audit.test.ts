@@ -5,7 +5,7 @@ import { device } from '@/device/stores'
 import { currentJob, returnToAudit } from '@/jobs/currentJob'
 import { UpdateJobWithNewJobId_All, UpdateVehicleId_All } from '@/jobs/ids'
 import { ProcessUploadQueue } from '@/upload/pass'
-import { addedVehicles, addVehicle } from './addedVehicles'
+import { addedVehicles, addVehicleToAudit } from './addedVehicles'
 import { cancelAudit, completeAudit, pauseAudit } from './closing'
 import { CheckForChildJobs } from './inspections'
 import { NewParentJobCall, ResumeInspection, startInspection } from './start'
@@ -75,9 +75,9 @@ test('an audit is its own parent, and its inspections are handed their vehicle',
 
 test('the vehicles added, the last one first, those of the location, and those inspected that the server has moved since', async () => {
   await start()
-  addVehicle('another audit', '5')
-  addVehicle(auditId(), '2')
-  addVehicle(auditId(), 'T4')
+  addVehicleToAudit('another audit', '5')
+  addVehicleToAudit(auditId(), '2')
+  addVehicleToAudit(auditId(), 'T4')
   const first = await inspect('1', done)
   const second = await inspect('1', 'status = 9')
   const sent = await inspect('3', 'status = 12, vehicleid = 3')
@@ -150,8 +150,8 @@ test('an audit is completed when it is signed and all its vehicles are inspected
   expect(await completeAudit(auditId())).toBe('notAllInspected')
   expect((await queue()).filter(item => !item.startsWith('SetInspection'))).toEqual([])
   await rows(`update jobs set status = 12 where id = ?`, open)
-  addVehicle(auditId(), '3')
-  addVehicle('another', '3')
+  addVehicleToAudit(auditId(), '3')
+  addVehicleToAudit('another', '3')
   expect(await completeAudit(auditId())).toBeNull()
   expect((await queue()).filter(item => !item.startsWith('SetInspection'))).toEqual([
     `complete ${first}`,

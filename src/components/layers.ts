@@ -4,7 +4,7 @@ import { followFinger, restUnderFinger } from './rest'
 /** What Back does in each layer over the screen (dialogs, lists, the camera). The topmost layer comes last. */
 const layers: (() => void)[] = []
 
-export const topmost = () => layers.at(-1)
+export const topmostLayer = () => layers.at(-1)
 
 /**
  * Makes a component a layer over the screen from `open` to `close`, or until the component is gone. Back then runs

@@ -80,7 +80,7 @@ export interface List<Row> {
 }
 
 /** Makes a list of rows that are there already. */
-export const listed = <Row>(rows: readonly Row[]): List<Row> => ({
+export const readyList = <Row>(rows: readonly Row[]): List<Row> => ({
   rows,
   failed: false,
   load: async () => {},

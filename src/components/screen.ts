@@ -1,13 +1,13 @@
 import { inject, onMounted, onScopeDispose, provide, shallowRef, type InjectionKey, type ShallowRef } from 'vue'
 import { onBackButton } from '@/device/backButton'
-import { leavesOpen, openPage, type ScreenName } from '@/device/page'
+import { rememberOpenScreen, openPage, type ScreenName } from '@/device/page'
 import { alert as tell, ask, type Look } from '@/device/prompts'
 import { session, type SessionKey } from '@/device/stores'
 import { WaitForDatabaseUpdateToFinish } from '@/upload/databaseUpdate'
-import { screenIsOpen, screenOpens, StartBackgroundUploadTimer } from '@/upload/timer'
+import { stopUploadsWithoutTimer, awaitNextScreen, StartBackgroundUploadTimer } from '@/upload/timer'
 import { isOver, logFault, provideActions, ScreenLeft, type Actions } from './actions'
 import { commonTexts } from './commonTexts'
-import { topmost } from './layers'
+import { topmostLayer } from './layers'
 import { UpdateLanguage, useTexts } from './texts'
 
 export const fade = 500
@@ -104,7 +104,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
 
     async begin() {
       stopTimers()
-      screenOpens()
+      awaitNextScreen()
       state.value = 'starting'
       // If Back was pressed meanwhile, the screen is leaving and must not come back.
       const show = (outcome: 'shown' | 'failed') => {
@@ -124,7 +124,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
         screen.failure.value = error
         show('failed')
       } finally {
-        if (!left) screenIsOpen()
+        if (!left) stopUploadsWithoutTimer()
       }
     },
 
@@ -149,11 +149,11 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
     async relocate(to) {
       here()
       // From now on a reload opens the next screen: the session may already lack what this one needs.
-      leavesOpen(to)
+      rememberOpenScreen(to)
       try {
         await fadeOut(to)
       } catch (error) {
-        if (!left) leavesOpen(name)
+        if (!left) rememberOpenScreen(name)
         throw error
       }
       openPage(to)
@@ -180,7 +180,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
   }
 
   onBackButton(() => {
-    const closeTopmost = topmost()
+    const closeTopmost = topmostLayer()
     if (closeTopmost) closeTopmost()
     else if (screen.back.value) void screen.action(screen.back.value)()
   })

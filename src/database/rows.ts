@@ -68,7 +68,7 @@ export function rowsOf<Record>(
  * Does the same for a write that empties the table first, and throws where no record at all can be stored: the table
  * would stay empty.
  */
-export function rowsInPlace<Record>(
+export function rowsForReplacement<Record>(
   records: readonly Record[],
   row: (record: Record) => Values,
   location: string,
@@ -79,7 +79,7 @@ export function rowsInPlace<Record>(
 }
 
 /** Keeps the last of records that the server lists twice, and logs the others. */
-export function latest<Record>(
+export function keepLatest<Record>(
   records: readonly Record[],
   key: (record: Record) => unknown,
   location: string,
@@ -99,7 +99,7 @@ export function latest<Record>(
 
 /** Does the same for rows whose first value is the table's key. */
 const latestRows = (table: TableName, columns: readonly string[], rows: Values[], location: string) =>
-  columns[0] === Object.keys(schema[table].columns)[0] ? latest(rows, ([key]) => key, location) : rows
+  columns[0] === Object.keys(schema[table].columns)[0] ? keepLatest(rows, ([key]) => key, location) : rows
 
 export const clearTable = (table: TableName, needed?: RawBuilder<boolean>): CompiledQuery =>
   (needed ? sql`delete from ${sql.table(table)} where not ${needed}` : sql`delete from ${sql.table(table)}`).compile(
@@ -135,7 +135,7 @@ export const datedWriter =
     const asked = Date.now()
     const records = await pull(lastUpdated)
     if (!records.length) return
-    const makeRows = completeRefresh ? rowsInPlace : rowsOf
+    const makeRows = completeRefresh ? rowsForReplacement : rowsOf
     const rows = makeRows(records, row, location)
     if (!rows.length) return
     const inserts = insertRows('insert or replace', table, columns, latestRows(table, columns, rows, location))
@@ -171,7 +171,7 @@ export const wholeWriter =
   }: WholeList<Name, Record>) =>
   (records: readonly Record[], on: Queries = database) =>
     transaction(async tx => {
-      const rows = latestRows(table, columns, rowsInPlace(records, row, location), location)
+      const rows = latestRows(table, columns, rowsForReplacement(records, row, location), location)
       const inserts = insertRows('insert or replace', table, columns, rows)
       await storeRows([clearTable(table)], undeleted, tx)
       if (label) await SqliteNewBatchTransaction(inserts, { label, total: records.length, count: 1 }, tx)

@@ -41,7 +41,7 @@ export const jobScreens = (Object.keys(isForJob) as ScreenName[]).filter(screen 
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })
 
 /** Remembers the open screen, so that a reload can come back to it. */
-export function leavesOpen(screen: ScreenName) {
+export function rememberOpenScreen(screen: ScreenName) {
   session.set('openScreen', screen)
   session.set('openVersion', build.CURRENT_VERSION)
 }
@@ -50,7 +50,7 @@ export function leavesOpen(screen: ScreenName) {
  * Gives the screen that was open before a reload. Null after an update of the app: the new version may need more in the
  * session than the old one has put there.
  */
-export function leftOpen(): ScreenName | null {
+export function screenBeforeReload(): ScreenName | null {
   const screen = session.get('openScreen') as ScreenName | null
   const isSignedIn = session.get('sessiontoken') !== null
   const isSameVersion = session.get('openVersion') === build.CURRENT_VERSION
@@ -58,6 +58,6 @@ export function leftOpen(): ScreenName | null {
 }
 
 export function openPage(screen: ScreenName) {
-  leavesOpen(screen)
+  rememberOpenScreen(screen)
   page.value = { screen, visit: page.value.visit + 1 }
 }

@@ -1,7 +1,7 @@
 import { sql, type RawBuilder } from 'kysely'
 import { localDateTimeText } from '@/device/clock'
 import { session } from '@/device/stores'
-import { renameAdded } from '@/audits/addedVehicles'
+import { replaceAddedId } from '@/audits/addedVehicles'
 import { database, transaction, whenCommitted, type Queries } from '@/database/connection'
 import { failure, logInfo, message, logFailure, type Failure } from '@/database/log'
 import { forgetId, rememberId } from '@/database/presentIds'
@@ -90,7 +90,7 @@ export const UpdateJobWithNewJobId_All = (newJobId: string, oldJobId: string, on
       rememberId(oldJobId, newJobId, remaining ? jobPlaces : [...jobPlaces, ['jobs', 'id']])
       for (const key of ['currentjobid', 'parentjobid'] as const)
         if (session.get(key) === oldJobId) session.set(key, newJobId)
-      renameAdded('jobid', oldJobId, newJobId)
+      replaceAddedId('jobid', oldJobId, newJobId)
     })
   }, on)
 
@@ -164,7 +164,7 @@ export async function UpdateVehicleId_All(oldId: string, newId: string, on: Quer
     whenCommitted(() => {
       rememberId(oldId, newId, [...vehiclePlaces, ['cache_vehicledata', 'id']])
       renameVehicle(oldId, newId)
-      renameAdded('vehicleid', oldId, newId)
+      replaceAddedId('vehicleid', oldId, newId)
     })
   }, on)
 }

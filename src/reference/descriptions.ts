@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
 import { failure } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
-import { requiredId, rowsInPlace, storeRows, type List } from '@/database/rows'
+import { requiredId, rowsForReplacement, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, encodeText, orEmpty, wholeNumber, type Id } from '@/database/text'
 import {
@@ -63,7 +63,7 @@ const describedWriter =
     const records = await pull()
     if (!records.length) return
     const suffix = await chosenSuffix()
-    const rows = rowsInPlace(records, record => row(record, describe(record, suffix)), location)
+    const rows = rowsForReplacement(records, record => row(record, describe(record, suffix)), location)
     await storeRows(
       insertRows('insert or replace', table, columns, rows),
       failure(location, `Failed to update ${subject}`, 201),

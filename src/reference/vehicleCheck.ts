@@ -4,7 +4,7 @@ import { insertRows } from '@/database/batches'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
 import { all, allDecoded, run } from '@/database/query'
-import { requiredId, rowsInPlace, storeRows } from '@/database/rows'
+import { requiredId, rowsForReplacement, storeRows } from '@/database/rows'
 import { encodeText, flagOf, yesOrNo } from '@/database/text'
 import { nullIfFailed } from '@/server/failures'
 import {
@@ -44,7 +44,7 @@ export async function UpdateCache_UpdateVehicleCheckQuestions(
     'isImageMandatory',
     'questionType',
   ] as const
-  const rows = rowsInPlace(
+  const rows = rowsForReplacement(
     questions,
     question => [
       requiredId(question.KorvelQuestionId),

@@ -6,7 +6,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo, timedFailure } from '@/database/log'
 import { all, count, one, run } from '@/database/query'
-import { textAsSent, requiredId, latest, rowsInPlace, type List } from '@/database/rows'
+import { textAsSent, requiredId, keepLatest, rowsForReplacement, type List } from '@/database/rows'
 import type { TableName } from '@/database/schema/schema'
 import { GetCountOfItemsInUploadQueue } from '@/jobs/counts'
 import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
@@ -112,7 +112,7 @@ async function makeStockInserts(items: readonly WarehouseItem[], tx: Queries) {
     rowIds.delete(key)
     return [rowId, ...stockList.row(item)]
   }
-  const rows = rowsInPlace(items, row, location)
+  const rows = rowsForReplacement(items, row, location)
   return {
     inserts: insertRows('insert or replace', stockList.table, ['id', ...stockList.columns], rows),
     keptRowIds: rows.flatMap(([id]) => (id === null ? [] : Number(id))),
@@ -178,8 +178,8 @@ export async function UpdateCache_VehicleStock(items: readonly WarehouseItem[], 
     const stock = toStore.filter(({ IsCasing }) => !IsCasing)
     const casings = toStore.filter(({ IsCasing }) => IsCasing)
     const { inserts, keptRowIds } = await makeStockInserts(stock, tx)
-    const casingRows = rowsInPlace(
-      latest(casings, ({ ItemId }) => ItemId, location),
+    const casingRows = rowsForReplacement(
+      keepLatest(casings, ({ ItemId }) => ItemId, location),
       casingList.row,
       location,
     )

@@ -7,7 +7,7 @@ import { transaction } from '@/database/connection'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
 import { AddAncillaryStockToJob } from '@/stock/addOnItems'
 import type { CurrentVehicle } from '@/vehicles/current'
-import { moveHeldJob } from '@/vehicles/jobVehicle'
+import { moveJobToVehicle } from '@/vehicles/jobVehicle'
 import { AddCancelledJobToUploadQueue } from './cancellations'
 import { AddNewJobToUploadQueue, newTemporaryJobId, type MadeJob } from './newJobs'
 import { AddNewVehicleToUploadQueue } from './newVehicles'
@@ -187,7 +187,7 @@ test('a job waits for its new vehicle, and for no other once the fitter has move
     axles: [],
     wheelPositions: [],
   }
-  await moveHeldJob(id, chosen, { ...chosen, vehicleId })
+  await moveJobToVehicle(id, chosen, { ...chosen, vehicleId })
   expect(await isHeld()).toBe('false')
   await run()
   expect(await calls('InitiateTabletJob')).toMatchObject([{ vehicleId: '10002', fleetId: '101' }])
@@ -246,7 +246,7 @@ test('a job whose vehicle was refused goes as soon as the fitter has chosen anot
     axles: [],
     wheelPositions: [],
   }
-  await moveHeldJob(id, chosen, { ...chosen, vehicleId })
+  await moveJobToVehicle(id, chosen, { ...chosen, vehicleId })
   await run()
   expect(await rows('select id from pending_newjobs')).toEqual([])
   await UploadQueue_ReleaseAllItems()

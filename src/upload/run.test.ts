@@ -12,8 +12,8 @@ import {
   CheckIfAutoUploadAllowed,
   PauseUploadTimer,
   ResumeUploadTimer,
-  screenIsOpen,
-  screenOpens,
+  stopUploadsWithoutTimer,
+  awaitNextScreen,
   StartBackgroundUploadTimer,
 } from './timer'
 
@@ -101,9 +101,9 @@ test.each([
 /** A screen with a clock that the test turns. */
 async function openScreen(after?: () => Promise<void>) {
   let tick = async (): Promise<unknown> => null
-  screenOpens()
+  awaitNextScreen()
   await StartBackgroundUploadTimer((_, work) => (tick = work), 'home', after)
-  screenIsOpen()
+  stopUploadsWithoutTimer()
   await vi.waitFor(async () => expect(await calls()).toContain('SignalHeartbeat'))
   return async (ticks: number) => {
     for (let left = ticks; left; left--) await tick()
@@ -132,7 +132,7 @@ test('a setting leaves photos out of pauses, where the screen has a timer', asyn
   await openScreen()
   await AddJobToUploadQueue('7', false)
   expect(await rows('select jobqueueid from queue_photos')).toEqual([])
-  screenOpens()
+  awaitNextScreen()
   await AddJobToUploadQueue('7', false)
   expect(await rows('select jobqueueid from queue_photos')).toEqual([[2]])
 })
@@ -166,12 +166,12 @@ test.each([
   const turn = await openScreen()
   await turn(8)
   await vi.waitFor(() => expect(handle).toHaveBeenCalled())
-  screenOpens()
+  awaitNextScreen()
   sent()
   await new Promise(passed => setTimeout(passed, 120))
   expect(handle).toHaveBeenCalledTimes(1)
   if (hasTimer) await StartBackgroundUploadTimer(() => {}, 'jobstodo')
-  screenIsOpen()
+  stopUploadsWithoutTimer()
   await duringUpload(async () => {})
   expect(handle).toHaveBeenCalledTimes(handled)
 })
@@ -180,7 +180,7 @@ test('a screen that is left before its timer has started stops no uploads of the
   const handle = vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValue(remove())
   await queueStatus()
   const server = await hold('/TabletAPI/SignalHeartbeat')
-  screenOpens()
+  awaitNextScreen()
   const left = vi.fn(() => {
     throw new Error('Left')
   })

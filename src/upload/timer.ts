@@ -30,7 +30,7 @@ let afterRun = async () => {}
  * Call it when a screen opens. A running upload finishes its item, and then waits until it is known whether it may go
  * on under the new screen.
  */
-export function screenOpens() {
+export function awaitNextScreen() {
   mayUpload = null
   currentTimer = null
   afterRun = async () => {}
@@ -38,7 +38,7 @@ export function screenOpens() {
 }
 
 /** Call it when the screen has opened. If it has started no timer, no upload runs under it. */
-export function screenIsOpen() {
+export function stopUploadsWithoutTimer() {
   if (!currentTimer) mayUpload = false
 }
 

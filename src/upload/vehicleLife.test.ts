@@ -11,7 +11,7 @@ import { SendNewVehicleDetails } from '@/server/newVehicles'
 import { GetKorvelVehicleDetailsById } from '@/server/vehicles'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { findAnywhere } from '@/vehicles/contracts'
-import { moveHeldJob } from '@/vehicles/jobVehicle'
+import { moveJobToVehicle } from '@/vehicles/jobVehicle'
 import { vehicleOf } from '@/vehicles/record'
 import { createVehicle, enterVehicle } from './newVehicles'
 import { UploadQueue_ReleaseAllItems } from './queue'
@@ -53,7 +53,7 @@ async function moveOfficeJob(fleetNumber = ''): Promise<{ former: number; entere
   await SaveJobDetailsLocally(job)
   const entered = await enterVehicle({ ...entry, fleetNumber })
   const read = async (id: string | number) => vehicleOf((await GetVehicleDetailsById(id))!)
-  await moveHeldJob(officeJob, await read(entered), await read(job.vehicleId))
+  await moveJobToVehicle(officeJob, await read(entered), await read(job.vehicleId))
   return { former: job.vehicleId, entered }
 }
 const registrationThere = async (jobId: string) => (await LoadJobDetails(jobId)).vehicleVRM

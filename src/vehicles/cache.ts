@@ -8,7 +8,7 @@ import { JobStatus, JobType } from '@/database/kinds'
 import { failure, logInfo, Reported, logFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { all, listOfValues, oneDecoded } from '@/database/query'
-import { requiredId, latest, rowsOf, storeRows, requiredText, textOr } from '@/database/rows'
+import { requiredId, keepLatest, rowsOf, storeRows, requiredText, textOr } from '@/database/rows'
 import type { Schema } from '@/database/schema/schema'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import type { NewVehicle } from '@/server/newVehicles'
@@ -146,7 +146,7 @@ export async function UpdateCache_VehicleData(
 ) {
   // The time of the question, not of the answer: what the server changes in between is asked for next time.
   const asked = Date.now()
-  const vehicles = latest(
+  const vehicles = keepLatest(
     await CacheChunkDataPull_Vehicles(texts.count),
     ({ VehicleId }) => VehicleId,
     'UpdateCache_VehicleData',

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import type { CurrentVehicle } from './current'
-import { moveHeldJob, UpdateJobVehicleData, UpdateQueue_JobsTable } from './jobVehicle'
+import { moveJobToVehicle, UpdateJobVehicleData, UpdateQueue_JobsTable } from './jobVehicle'
 
 const vehicle = (vehicleId: string, more: Partial<CurrentVehicle> = {}): CurrentVehicle => ({
   vehicleId,
@@ -34,17 +34,17 @@ beforeEach(async () => {
 
 test('a job remembers the vehicle that it had first, whatever comes after', async () => {
   vi.useFakeTimers({ now: 0, toFake: ['Date'] })
-  expect(await moveHeldJob('7', vehicle('200'), vehicle('100'))).toBe(true)
+  expect(await moveJobToVehicle('7', vehicle('200'), vehicle('100'))).toBe(true)
   const first: unknown[] = ['100', 'O%27N 100', 'true', expect.stringMatching(/^Thu Jan 01 1970 .* GMT/)]
   expect(await job()).toEqual(['200', 'O%27N 200', '2S;', 'true', 4, ...first])
   vi.setSystemTime(86_400_000)
-  await moveHeldJob('7', vehicle('T1', { vrm: '', osvAxleConfig: '' }), vehicle('200'))
+  await moveJobToVehicle('7', vehicle('T1', { vrm: '', osvAxleConfig: '' }), vehicle('200'))
   expect(await job()).toEqual(['T1', '', null, 'true', 4, ...first.slice(0, 3), expect.stringMatching(/^Fri/)])
   vi.useRealTimers()
 })
 
 test('what waits for upload goes with the job, held or not, and tells of the change until the server knows', async () => {
-  await moveHeldJob('7', vehicle('200'), vehicle('100'))
+  await moveJobToVehicle('7', vehicle('200'), vehicle('100'))
   expect(await rows('select jobid, vehicleid from uploadqueue')).toEqual([
     ['7', '200'],
     ['7', '200'],
@@ -59,7 +59,7 @@ test('what waits for upload goes with the job, held or not, and tells of the cha
 
 test('nothing changes for a job that is not held here, or for a vehicle without a registration', async () => {
   const before = await everything()
-  expect(await moveHeldJob('9', vehicle('200'), vehicle('100'))).toBe(false)
+  expect(await moveJobToVehicle('9', vehicle('200'), vehicle('100'))).toBe(false)
   await expect(UpdateJobVehicleData('7', vehicle('200', { vrm: null }), vehicle('100'))).rejects.toThrow(
     'Failed to update job record',
   )
@@ -70,6 +70,6 @@ test('nothing changes for a job that is not held here, or for a vehicle without 
 test.each(['jobs', 'uploadqueue', 'queue_jobs'])('where %s can not be written, all stays', async table => {
   const before = await everything()
   await rows(`create trigger refuse before update on ${table} begin select raise(abort, 'no'); end`)
-  await expect(moveHeldJob('7', vehicle('200'), vehicle('100'))).rejects.toThrow('Failed to update Job')
+  await expect(moveJobToVehicle('7', vehicle('200'), vehicle('100'))).rejects.toThrow('Failed to update Job')
   expect(await everything()).toEqual(before)
 })

@@ -118,7 +118,7 @@ async function changePendingVehicle(jobId: string, { vehicleId, vrm, fleetId }: 
  * were, they would give the server's job its old vehicle back. Gives false, and changes nothing, where the device does
  * not have the job.
  */
-export const moveHeldJob = (
+export const moveJobToVehicle = (
   jobId: string,
   chosen: CurrentVehicle,
   former: CurrentVehicle,

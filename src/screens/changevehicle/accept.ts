@@ -13,7 +13,7 @@ import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { GetQueueJobByJobId } from '@/upload/repair'
 import { uploadInProgress } from '@/upload/run'
 import { chosenVehicle, setCurrentVehicle, type CurrentVehicle } from '@/vehicles/current'
-import { changeQueuedVehicle, moveHeldJob, settleVehicleChange } from '@/vehicles/jobVehicle'
+import { changeQueuedVehicle, moveJobToVehicle, settleVehicleChange } from '@/vehicles/jobVehicle'
 import { GetVehicleDataForSelected } from './choice'
 import type { changeVehicleTexts } from './texts'
 
@@ -95,7 +95,7 @@ export async function acceptChange(
   })
   const isOnDevice = await transaction(async tx => {
     const vehicle = requireChosenVehicle(screen)
-    const hasMoved = await moveHeldJob(currentJob().id, vehicle, currentJob().vehicle!, tx)
+    const hasMoved = await moveJobToVehicle(currentJob().id, vehicle, currentJob().vehicle!, tx)
     if (hasMoved) makeCurrentOnCommit(vehicle, wasOnlyShown)
     return hasMoved
   })

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { rows } from '~test/database'
 import { sampleToken } from '../../../backoffice/sample/users.ts'
-import { leavesOpen, leftOpen, openPage } from '@/device/page'
+import { rememberOpenScreen, screenBeforeReload, openPage } from '@/device/page'
 import { endSession } from '@/device/signedIn'
 import { device, session } from '@/device/stores'
 import { comeBack } from './comeBack'
@@ -18,14 +18,14 @@ beforeEach(async () => {
 })
 
 test('what is open belongs to one session of one version', () => {
-  expect(leftOpen()).toBe('wheelposition')
+  expect(screenBeforeReload()).toBe('wheelposition')
   session.set('openVersion', '3.5.12.0')
-  expect(leftOpen()).toBeNull()
-  leavesOpen('index')
-  expect(leftOpen()).toBeNull()
-  leavesOpen('home')
+  expect(screenBeforeReload()).toBeNull()
+  rememberOpenScreen('index')
+  expect(screenBeforeReload()).toBeNull()
+  rememberOpenScreen('home')
   session.remove('sessiontoken')
-  expect(leftOpen()).toBeNull()
+  expect(screenBeforeReload()).toBeNull()
 })
 
 test.each([
