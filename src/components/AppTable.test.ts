@@ -140,7 +140,7 @@ test('on a phone each row is a card with labels, and Back closes the search firs
   width.matches = false
   read = async () => jobs(2)
   await open()
-  expect([shown('#jobs h2'), shown('#jobs dl > div'), shown('#jobs .deeds')]).toEqual([
+  expect([shown('#jobs h2'), shown('#jobs dl > div'), shown('#jobs .buttons')]).toEqual([
     ['Fleet: Corley', `Fleet: Dunmere's`],
     ['Job Id: 2', 'Job Id: 1'],
     ['Open 2', 'Open 1'],

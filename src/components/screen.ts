@@ -62,7 +62,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
   let left = false
   const actions = provideActions(name, () => left)
 
-  function here() {
+  function stopIfLeft() {
     if (left) throw new ScreenLeft()
   }
 
@@ -74,7 +74,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
   async function settle() {
     await actions.saved()
     await WaitForDatabaseUpdateToFinish()
-    here()
+    stopIfLeft()
   }
 
   async function fadeOut(to: ScreenName) {
@@ -115,7 +115,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
         // The sign-in screen calls this itself, as it has to make the database ready first.
         if (name !== 'index') await UpdateLanguage()
         await start()
-        here()
+        stopIfLeft()
         if (uploads !== false) await StartBackgroundUploadTimer(screen.every, name, uploads?.after)
         show('shown')
       } catch (error) {
@@ -129,7 +129,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
     },
 
     every(milliseconds, work, atOnce = false) {
-      here()
+      stopIfLeft()
       let running = false
       const tick = async () => {
         if (running) return
@@ -147,7 +147,7 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
     },
 
     async relocate(to) {
-      here()
+      stopIfLeft()
       // From now on a reload opens the next screen: the session may already lack what this one needs.
       rememberOpenScreen(to)
       try {
@@ -160,21 +160,21 @@ export function useScreen(name: ScreenName, start: () => unknown, { pageName = n
     },
 
     async alert(text, icon) {
-      here()
+      stopIfLeft()
       await tell(text, icon)
-      here()
+      stopIfLeft()
     },
 
     async confirm(text, own) {
-      here()
+      stopIfLeft()
       const { yes, no } = common.value
       const answer = await ask('question', { text, yes, no, ...own })
-      here()
+      stopIfLeft()
       return answer
     },
 
     remember(key, value) {
-      here()
+      stopIfLeft()
       session.set(key, value)
     },
   }

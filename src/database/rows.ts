@@ -149,8 +149,8 @@ export const datedWriter =
 interface WholeList<Name extends TableName, Record> extends List<Name, Record> {
   location: string
   /** The log entries for a table that can't be emptied and for rows that can't be written, if not the usual ones. */
-  undeleted?: Failure
-  unstored?: Failure
+  deleteFailure?: Failure
+  storeFailure?: Failure
   /** Where it is given, the sign-in screen shows how many records have come. */
   label?: string
 }
@@ -165,17 +165,17 @@ export const wholeWriter =
     columns,
     row,
     location,
-    undeleted,
-    unstored,
+    deleteFailure,
+    storeFailure,
     label,
   }: WholeList<Name, Record>) =>
   (records: readonly Record[], on: Queries = database) =>
     transaction(async tx => {
       const rows = latestRows(table, columns, rowsForReplacement(records, row, location), location)
       const inserts = insertRows('insert or replace', table, columns, rows)
-      await storeRows([clearTable(table)], undeleted, tx)
+      await storeRows([clearTable(table)], deleteFailure, tx)
       if (label) await SqliteNewBatchTransaction(inserts, { label, total: records.length, count: 1 }, tx)
-      else await storeRows(inserts, unstored, tx)
+      else await storeRows(inserts, storeFailure, tx)
     }, on)
 
 /** Writes all of the rows or none. */

@@ -28,7 +28,7 @@ export async function hindranceOfAllocation(jobId: string): Promise<'gone' | 'no
     return (await CheckJobAllocation(jobId)) === true ? null : 'gone'
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
-    return error.unanswered ? null : 'notDownloaded'
+    return error.isUnanswered ? null : 'notDownloaded'
   }
 }
 

@@ -22,35 +22,35 @@ export const CacheSiteConditions = wholeWriter({
   location: 'CacheSiteConditions',
   table: 'cache_siteconditions',
   columns: ['id', 'conditionText'],
-  undeleted: failure('CacheSiteConditions', 'Unable to delete site conditions', 201),
+  deleteFailure: failure('CacheSiteConditions', 'Unable to delete site conditions', 201),
   row: (condition: SiteCondition) => [requiredId(condition.KorvelSiteConditionId), requiredText(condition.Condition)],
 })
 export const CacheTyreConditions = wholeWriter({
   location: 'CacheTyreConditions',
   table: 'cache_tyreconditions',
   columns: ['id', 'conditionText'],
-  undeleted: failure('CacheTyreConditions', 'Unable to delete tyre conditions', 201),
+  deleteFailure: failure('CacheTyreConditions', 'Unable to delete tyre conditions', 201),
   row: (condition: TyreCondition) => [requiredId(condition.KorvelTyreConditionId), requiredText(condition.Condition)],
 })
 export const CacheDamageReasons = wholeWriter({
   location: 'CacheDamageReasons',
   table: 'cache_damagereasons',
   columns: ['id', 'damageReason'],
-  undeleted: failure('CacheDamageReasons', 'Unable to delete damage reasons', 201),
+  deleteFailure: failure('CacheDamageReasons', 'Unable to delete damage reasons', 201),
   row: (reason: DamageReason) => [requiredId(reason.KorvelDamageReasonId), requiredText(reason.Reason)],
 })
 export const CacheRepairTypes = wholeWriter({
   location: 'CacheRepairTypes',
   table: 'cache_repairtypes',
   columns: ['id', 'repairType'],
-  undeleted: failure('CacheRepairTypes', 'Unable to delete repair types', 201),
+  deleteFailure: failure('CacheRepairTypes', 'Unable to delete repair types', 201),
   row: (type: RepairType) => [requiredId(type.KorvelRepairTypeId), requiredText(type.RepairType)],
 })
 export const CacheWorkPriorities = wholeWriter({
   location: 'CacheWorkPriorities',
   table: 'cache_workpriority',
   columns: ['id', 'priority'],
-  undeleted: failure('CacheWorkPriorities', 'Unable to delete work priorities', 201),
+  deleteFailure: failure('CacheWorkPriorities', 'Unable to delete work priorities', 201),
   row: (priority: WorkPriority) => [requiredId(priority.WorkPriorityId), textAsSent(priority.Name)],
 })
 
@@ -58,8 +58,8 @@ export const CacheFollowUpWorkOptions = wholeWriter({
   location: 'CacheFollowUpWorkOptions',
   table: 'cache_followupworkoptions',
   columns: ['id', 'followUpWork'],
-  undeleted: timedFailure('CacheFollowUpWorkOptions', 'Failed to delete followup work options'),
-  unstored: timedFailure('CacheFollowUpWorkOptions', 'Failed to insert followup work options'),
+  deleteFailure: timedFailure('CacheFollowUpWorkOptions', 'Failed to delete followup work options'),
+  storeFailure: timedFailure('CacheFollowUpWorkOptions', 'Failed to insert followup work options'),
   row: (option: FollowUpWorkOption) => [requiredId(option.KorvelFollowUpWorkOptionId), textAsSent(option.Name)],
 })
 

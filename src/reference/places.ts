@@ -11,7 +11,7 @@ const text = (value: string | null) => textOr(value, 'null')
 
 const writeLocations = wholeWriter({
   location: 'StoreLocations',
-  unstored: failure('StoreLocations', 'Failed to store locations', 201, 'index'),
+  storeFailure: failure('StoreLocations', 'Failed to store locations', 201, 'index'),
   table: 'cache_locations',
   columns: [
     'id',

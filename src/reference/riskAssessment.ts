@@ -12,7 +12,11 @@ import {
 
 const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
   location: 'CacheRiskAssessmentQuestionJobTypes',
-  undeleted: failure('CacheRiskAssessmentQuestionJobTypes', 'Unable to delete risk assessment question job types', 201),
+  deleteFailure: failure(
+    'CacheRiskAssessmentQuestionJobTypes',
+    'Unable to delete risk assessment question job types',
+    201,
+  ),
   table: 'cache_riskassessmentquestionjobtypes',
   columns: ['questionId', 'jobType'],
   row: (link: RiskAssessmentQuestionJobType) => [requiredId(link.RiskAssessmentQuestionId), requiredId(link.JobTypeId)],
@@ -20,7 +24,7 @@ const CacheRiskAssessmentQuestionJobTypes = wholeWriter({
 
 export const CacheRiskAssessmentQuestions = wholeWriter({
   location: 'CacheRiskAssessmentQuestions',
-  undeleted: failure('CacheRiskAssessmentQuestions', 'Unable to delete risk assessment questions', 201),
+  deleteFailure: failure('CacheRiskAssessmentQuestions', 'Unable to delete risk assessment questions', 201),
   table: 'cache_riskassessmentquestions',
   columns: ['questionId', 'parentQuestionId', 'questionContent', 'type', 'isYesValid', 'isNoValid', 'isMandatory'],
   row: (question: RiskAssessmentQuestion) => [

@@ -31,11 +31,11 @@ export class CallFailed extends Reported {
    * The server itself has not answered: nothing came, or a page of somebody on the way, as a gateway or the sign-in of
    * a wireless network.
    */
-  get unanswered() {
+  get isUnanswered() {
     return isUnansweredStatus(this.status) || this.request.responseText.trimStart().startsWith('<')
   }
   /** The messages in the answer, where it has any. */
-  get said(): { Message?: string | null; ExceptionMessage?: string | null } {
+  get messages(): { Message?: string | null; ExceptionMessage?: string | null } {
     try {
       return (JSON.parse(this.request.responseText) as object | null) ?? {}
     } catch {

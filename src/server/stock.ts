@@ -227,12 +227,12 @@ export const GetRequests = endpoint<StockRequest[], [wmsVehicleId: Field, depotI
 
 /** Gives the warehouse's reason for a refusal, for the fitter to read. */
 export function stockFailureText({
-  unanswered,
-  said,
+  isUnanswered,
+  messages,
   request: { kind, status, statusText, responseText },
 }: CallFailed): string {
-  const { Message, ExceptionMessage } = said
+  const { Message, ExceptionMessage } = messages
   if (Message) return ExceptionMessage ? `${Message} ${ExceptionMessage}` : Message
-  if (unanswered || kind === 'parsererror') return 'Unable to connect to server!'
+  if (isUnanswered || kind === 'parsererror') return 'Unable to connect to server!'
   return `${statusText || status} - ${responseText}`
 }

@@ -25,7 +25,8 @@ const updatePassword = endpoint<
 /** The message is the server's reason, for the person to read. */
 export class PasswordRefused extends Error {}
 
-const refusalOf = ({ status, said }: CallFailed) => `Error: ${status}. ${said.ExceptionMessage ?? said.Message ?? ''}`
+const refusalOf = ({ status, messages }: CallFailed) =>
+  `Error: ${status}. ${messages.ExceptionMessage ?? messages.Message ?? ''}`
 
 export async function UpdateUserPasword(...values: Parameters<typeof updatePassword>) {
   try {

@@ -7,7 +7,7 @@ import type { AddOnItem } from '@/server/stock'
 
 const replaceCatalogue = wholeWriter({
   location: 'UpdateCache_AncillaryStock',
-  undeleted: timedFailure('DeleteAncillaryStock', 'Failed to clear cache_ancillarystock'),
+  deleteFailure: timedFailure('DeleteAncillaryStock', 'Failed to clear cache_ancillarystock'),
   label: 'Caching Ancillary Stock...',
   table: 'cache_ancillarystock',
   columns: ['stockId', 'stockCode', 'stockLongDescription', 'workItemTypeId'],

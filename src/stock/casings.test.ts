@@ -75,24 +75,30 @@ const lists = [
   ],
 ] as const
 
-test.each(lists)('%s is replaced whole, or left', async (table, write, records, stored, unstored, undeleted) => {
-  const replace = write as (records: readonly unknown[]) => Promise<void>
-  const held = () => rows(`select * from ${table} order by 1`)
-  await rows(
-    `insert into ${table} (${(await rows(`select name from pragma_table_info('${table}')`))[0]![0]}) values (77)`,
-  )
-  await replace(records)
-  expect(await held()).toEqual(stored)
-  for (const event of ['insert', 'delete']) {
-    await rows(`create trigger no_${event} before ${event} on ${table} begin select raise(abort, 'no'); end`)
-    await expect(replace(records)).rejects.toThrow()
+test.each(lists)(
+  '%s is replaced whole, or left',
+  async (table, write, records, stored, storeFailure, deleteFailure) => {
+    const replace = write as (records: readonly unknown[]) => Promise<void>
+    const held = () => rows(`select * from ${table} order by 1`)
+    await rows(
+      `insert into ${table} (${(await rows(`select name from pragma_table_info('${table}')`))[0]![0]}) values (77)`,
+    )
+    await replace(records)
     expect(await held()).toEqual(stored)
-  }
-  expect((await rows(`select description from log where iserror = 'true'`)).flat()).toEqual([unstored, undeleted])
-  await rows('drop trigger no_delete')
-  await replace([])
-  expect(await held()).toEqual(table === 'cache_casingstockids' ? stored : [])
-})
+    for (const event of ['insert', 'delete']) {
+      await rows(`create trigger no_${event} before ${event} on ${table} begin select raise(abort, 'no'); end`)
+      await expect(replace(records)).rejects.toThrow()
+      expect(await held()).toEqual(stored)
+    }
+    expect((await rows(`select description from log where iserror = 'true'`)).flat()).toEqual([
+      storeFailure,
+      deleteFailure,
+    ])
+    await rows('drop trigger no_delete')
+    await replace([])
+    expect(await held()).toEqual(table === 'cache_casingstockids' ? stored : [])
+  },
+)
 
 test('a long list says how far it has come', async () => {
   const shown: string[] = []

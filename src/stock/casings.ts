@@ -8,8 +8,8 @@ import type { CasingSize, WarehouseCustomer } from '@/server/stock'
 
 const replaceStockIds = wholeWriter({
   location: 'InsertCasingStockIds',
-  undeleted: timedFailure('DeleteCasingStockIds', 'Failed to delete casing stock ids'),
-  unstored: timedFailure('InsertCasingStockIds', 'Failed to insert casing stock ids'),
+  deleteFailure: timedFailure('DeleteCasingStockIds', 'Failed to delete casing stock ids'),
+  storeFailure: timedFailure('InsertCasingStockIds', 'Failed to insert casing stock ids'),
   table: 'cache_casingstockids',
   columns: ['stockId', 'size', 'description'],
   row: (size: CasingSize) => [requiredId(size.StockId), size.Code, size.Description],
@@ -23,8 +23,8 @@ export async function InsertCasingStockIds(sizes: readonly CasingSize[]) {
 /** Replaces the list of destinations. Only for a tyre that goes to one of them the warehouse makes a casing. */
 export const InsertWmsCasingDestinations = wholeWriter({
   location: 'InsertWmsCasingDestinations',
-  undeleted: timedFailure('DeleteWmsCasingDestinations', 'Failed to delete wms casing destinations'),
-  unstored: timedFailure('InsertWmsCasingDestinations', 'Failed to insert wms casing destination'),
+  deleteFailure: timedFailure('DeleteWmsCasingDestinations', 'Failed to delete wms casing destinations'),
+  storeFailure: timedFailure('InsertWmsCasingDestinations', 'Failed to insert wms casing destination'),
   table: 'cache_wmscasingdestinations',
   columns: ['casingDestinationId'],
   row: (destinationId: number) => [requiredId(destinationId)],
@@ -33,7 +33,7 @@ export const InsertWmsCasingDestinations = wholeWriter({
 /** Replaces the warehouse's customers, one for each fleet. One that the warehouse names no ledger for is its own. */
 export const InsertOstivCustomerDetails = wholeWriter({
   location: 'InsertOstivCustomerDetails',
-  undeleted: timedFailure('DeleteOstivCustomerDetails', 'Failed to delete ostiv customer detail'),
+  deleteFailure: timedFailure('DeleteOstivCustomerDetails', 'Failed to delete ostiv customer detail'),
   label: 'Caching Ostiv Customer Details...',
   table: 'cache_ostivcustomerdetail',
   columns: [

@@ -65,7 +65,7 @@ export async function sendEach(
     } catch (error) {
       if (!(error instanceof CallFailed)) throw error
       await alert(stockFailureText(error))
-      silences = error.unanswered ? silences + 1 : 0
+      silences = error.isUnanswered ? silences + 1 : 0
       if (stopsAtRefusal || silences === mostSilences) break
     }
   }

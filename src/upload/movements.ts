@@ -46,7 +46,9 @@ const closeRefused = (movement: StockTransaction, error: CallFailed) =>
 
 /** The warehouse itself has refused the movement, and would do so again. */
 const isFinal = (error: CallFailed) =>
-  [400, 404, 410].includes(error.status) && !error.unanswered && !(error instanceof WriteFailed && error.count === null)
+  [400, 404, 410].includes(error.status) &&
+  !error.isUnanswered &&
+  !(error instanceof WriteFailed && error.count === null)
 
 /** Takes over the warehouse's count once no movement waits any more. */
 function takeOverCount(count: number, location: string) {

@@ -45,4 +45,4 @@ export const isRefusal = ({ status }: CallFailed) => status >= 400 && !isUnanswe
 export const isTrouble = ({ status }: CallFailed) => status >= 500 || status === 408 || status === 429
 
 /** No answer came, so nobody knows whether the server has got the call. */
-export const isUnheard = (error: CallFailed) => error.unanswered && !isRefusal(error)
+export const isUnheard = (error: CallFailed) => error.isUnanswered && !isRefusal(error)

@@ -34,7 +34,7 @@ async function initiateJob(
       })) || null
     )
   } catch (error) {
-    if (error instanceof CallFailed && error.unanswered) return 'lost'
+    if (error instanceof CallFailed && error.isUnanswered) return 'lost'
     throw error
   }
 }

@@ -74,4 +74,4 @@ export async function Signout(settings: CompanySettings, withoutUpload: boolean)
 }
 
 export const warehouseRefusalText = (refusal: CallFailed) =>
-  `Error ${refusal.status}: ${refusal.said.Message || stockFailureText(refusal)}`
+  `Error ${refusal.status}: ${refusal.messages.Message || stockFailureText(refusal)}`

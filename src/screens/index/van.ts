@@ -34,7 +34,7 @@ async function logInKnownVan(registration: string, screen: SignInScreen) {
     await LiveStockLogin(registration)
   } catch (error) {
     // After a refusal the next attempt asks for the van. A warehouse that did not answer has refused nothing.
-    if (error instanceof CallFailed && !error.unanswered) screen.registration = null
+    if (error instanceof CallFailed && !error.isUnanswered) screen.registration = null
     await endSignIn(error, screen.alert)
   }
 }
