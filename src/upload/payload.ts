@@ -8,7 +8,7 @@ type Fields = Record<string, Value | boolean>
 export function fieldsOf<From extends object>(columns: readonly Row<From>[], copy: From): Fields {
   const fields: Fields = {}
   for (const [column, , name, convert] of columns) {
-    if (!name || !convert) continue
+    if (name === null) continue
     const value = column === null ? null : (copy as Record<string, Value>)[column]!
     fields[name] = convert(value, copy)
   }

@@ -11,12 +11,12 @@ import { decodeText, wholeNumber } from '@/database/text'
 type Copying = (column: RawBuilder<unknown>) => RawBuilder<unknown>
 type Conversion<From> = (value: Value, from: From) => Value | boolean
 
-export type Row<From = never> = readonly [
-  column: string | null,
-  copying: Copying | null,
-  name?: string,
-  conversion?: Conversion<From>,
-]
+/** Stands in the place of the server's name in rows whose value is not sent. */
+const notSent = null
+
+export type Row<From = never> =
+  | readonly [column: string | null, copying: Copying | null, name: string, conversion: Conversion<From>]
+  | readonly [column: string | null, copying: Copying | null, name: typeof notSent, conversion?: undefined]
 
 type ColumnsWithoutRow<Table extends TableName, Rows extends readonly Row[]> = Exclude<
   keyof Schema[Table],
@@ -146,24 +146,24 @@ const orderColumns = [
 
 /** These are not sent. The upload uses some of them itself. */
 const unsentJobColumns = [
-  ['companyjobid', number()],
-  ['status', number()],
-  ['transactionCount', number()],
-  ['jobType', from('jobtypeid', number())],
-  ['parentjobid', text('NULL')],
-  ['hasVehicleChanged', flag],
-  ['sitecondition', text()],
-  ['axleconfigchanged', text()],
-  ['device_platform', text(null, `''`)],
-  ['device_model', text()],
-  ['device_UUID', text()],
-  ['probeid', text()],
-  ['id', notCopied],
-  ['addedtoqueuedate', notCopied],
-  ['userid', notCopied],
-  ['longitude', notCopied],
-  ['latitude', notCopied],
-  ['vehicleTypeId', notCopied],
+  ['companyjobid', number(), notSent],
+  ['status', number(), notSent],
+  ['transactionCount', number(), notSent],
+  ['jobType', from('jobtypeid', number()), notSent],
+  ['parentjobid', text('NULL'), notSent],
+  ['hasVehicleChanged', flag, notSent],
+  ['sitecondition', text(), notSent],
+  ['axleconfigchanged', text(), notSent],
+  ['device_platform', text(null, `''`), notSent],
+  ['device_model', text(), notSent],
+  ['device_UUID', text(), notSent],
+  ['probeid', text(), notSent],
+  ['id', notCopied, notSent],
+  ['addedtoqueuedate', notCopied, notSent],
+  ['userid', notCopied, notSent],
+  ['longitude', notCopied, notSent],
+  ['latitude', notCopied, notSent],
+  ['vehicleTypeId', notCopied, notSent],
 ] as const
 
 export const jobColumns = withAllColumns<'queue_jobs'>()([
@@ -238,18 +238,18 @@ export const workItemColumns = withAllColumns<'queue_workitems'>()([
   ['TyreCondition', number(), 'TyreConditionId', asCopied],
   ['ThirdPartyCasingBarcode', text(), 'ThirdPartyCasingBarcode', decodedUnlessEmpty],
   // These are only part of the texts above.
-  ['additionaltyreremovalreasons', text('', 'null')],
-  ['othertyreremovalreason', text('')],
-  ['unknownremovalreason', text()],
-  ['RepairTypeId', number()],
-  ['followUpWorkOption', number()],
-  ['cost', () => sql`-1`],
-  ['id', notCopied],
-  ['addedtoqueuedate', notCopied],
-  ['jobqueueid', notCopied],
-  ['wheelremovedreason', notCopied],
-  ['ExtensionTypeId', notCopied],
-  ['WmsFitCop', notCopied],
+  ['additionaltyreremovalreasons', text('', 'null'), notSent],
+  ['othertyreremovalreason', text(''), notSent],
+  ['unknownremovalreason', text(), notSent],
+  ['RepairTypeId', number(), notSent],
+  ['followUpWorkOption', number(), notSent],
+  ['cost', () => sql`-1`, notSent],
+  ['id', notCopied, notSent],
+  ['addedtoqueuedate', notCopied, notSent],
+  ['jobqueueid', notCopied, notSent],
+  ['wheelremovedreason', notCopied, notSent],
+  ['ExtensionTypeId', notCopied, notSent],
+  ['WmsFitCop', notCopied, notSent],
 ])
 
 export const photoColumns = withAllColumns<'queue_photos'>()([
@@ -259,9 +259,9 @@ export const photoColumns = withAllColumns<'queue_photos'>()([
   ['position', text(''), 'wheelPosition', asCopied],
   ['comment', text(), 'comments', asCopied],
   ['localid', from('id'), 'tabletPhotoId', asCopied],
-  ['apiid', number()],
-  ['jobid', text()],
-  ['time', text('null')],
-  ['addedtoqueuedate', notCopied],
-  ['jobqueueid', notCopied],
+  ['apiid', number(), notSent],
+  ['jobid', text(), notSent],
+  ['time', text('null'), notSent],
+  ['addedtoqueuedate', notCopied, notSent],
+  ['jobqueueid', notCopied, notSent],
 ])

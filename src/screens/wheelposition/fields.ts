@@ -27,8 +27,8 @@ type Kind = keyof ValueOf
 
 interface FieldOf<Of extends Kind> {
   kind: Of
-  /** The column of the work item that stores the value. Without one it is stored by rules of its own, or not at all. */
-  cell?: Cell<ValueOf[Of]>
+  /** The column of the work item that stores the value. Null means that `save.ts` has rules of its own for it. */
+  cell: Cell<ValueOf[Of]> | null
   /** How many characters the field takes. */
   most?: number
   /** A higher number becomes this one as it is typed. */
@@ -83,8 +83,8 @@ const pressure = { kind: 'number', rounded: [2, 3] } as const
 
 /** The fields of the work. Their ids on the page end with the key. */
 const workFields = {
-  changewheelposition: { kind: 'tick' },
-  wheelpositionoverride: { kind: 'wheel', marked: true },
+  changewheelposition: { kind: 'tick', cell: null },
+  wheelpositionoverride: { kind: 'wheel', marked: true, cell: null },
   worktype: { kind: 'list', marked: true, cell: choice('workitemtypeid') },
   wmsfitcop: { kind: 'answer', hidden: true, cell: answer('WmsFitCop') },
   swapfromposition: {
@@ -96,16 +96,16 @@ const workFields = {
       stored: wheel => wheel ?? '',
     },
   },
-  '30MinRetorque': { kind: 'answer' },
+  '30MinRetorque': { kind: 'answer', cell: null },
   damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },
-  tyreremovalreason: { kind: 'several', hidden: true, marked: true },
+  tyreremovalreason: { kind: 'several', hidden: true, marked: true, cell: null },
   othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
-  brand: { kind: 'tyre', marked: true },
-  size: { kind: 'tyre', marked: true },
-  pattern: { kind: 'tyre', marked: true },
-  loadindex: { kind: 'tyre', marked: true },
-  speedrating: { kind: 'tyre', marked: true },
-  neworremould: { kind: 'neworremould', marked: true },
+  brand: { kind: 'tyre', marked: true, cell: null },
+  size: { kind: 'tyre', marked: true, cell: null },
+  pattern: { kind: 'tyre', marked: true, cell: null },
+  loadindex: { kind: 'tyre', marked: true, cell: null },
+  speedrating: { kind: 'tyre', marked: true, cell: null },
+  neworremould: { kind: 'neworremould', marked: true, cell: null },
   plyrating: { kind: 'number', most: 10, rounded: [2, 7], hidden: true, cell: unlessZero(reading('plyrating')) },
   hasbeenregrooved: { kind: 'tick', cell: tick('hasbeenregrooved') },
   serialnumber: { kind: 'text', most: 200, marked: 'tablet', cell: words('serialnumber') },
@@ -120,10 +120,10 @@ const workFields = {
   repairreason: { kind: 'list', hidden: true, cell: choice('DamageReason') },
   barcode: { kind: 'code', most: 100, cell: asTyped('barcode') },
   casingbarcode: { kind: 'code', most: 100, hidden: true, cell: asTyped('casingbarcode') },
-  nocasingbarcode: { kind: 'tick', hidden: true },
+  nocasingbarcode: { kind: 'tick', hidden: true, cell: null },
   thirdpartycasingbarcode: { kind: 'text', most: 100, hidden: true, cell: wordsOrNull('ThirdPartyCasingBarcode') },
   casingdestination: { kind: 'list', hidden: true, marked: true, cell: casingDestination },
-  casingstockid: { kind: 'list', marked: true },
+  casingstockid: { kind: 'list', marked: true, cell: null },
   wheelremoved: {
     kind: 'answer',
     // A stored No shows as no answer, so that the fitter has to answer again.
@@ -145,18 +145,18 @@ const workFields = {
 
 /** The fields of the tyre that came off. Their ids have `removedtyredetails_` before the key. */
 const removedFields = {
-  tyreremovalreason: { kind: 'several', marked: true },
+  tyreremovalreason: { kind: 'several', marked: true, cell: null },
   othertyreremovalreason: { kind: 'text', most: 100, marked: true, cell: words('othertyreremovalreason') },
   damagesize: { kind: 'number', ceiling: 999.9, hidden: true, cell: reading('DamageSize') },
   removalreason: { kind: 'list', hidden: true, cell: choice('DamageReason') },
   casingdestination: { kind: 'list', marked: true, cell: casingDestination },
-  casingstockid: { kind: 'list', marked: true },
-  brand: { kind: 'tyre', marked: true },
-  size: { kind: 'tyre', marked: 'tabletOrRoad' },
-  pattern: { kind: 'tyre' },
-  loadindex: { kind: 'tyre' },
-  speedrating: { kind: 'tyre' },
-  neworremould: { kind: 'neworremould' },
+  casingstockid: { kind: 'list', marked: true, cell: null },
+  brand: { kind: 'tyre', marked: true, cell: null },
+  size: { kind: 'tyre', marked: 'tabletOrRoad', cell: null },
+  pattern: { kind: 'tyre', cell: null },
+  loadindex: { kind: 'tyre', cell: null },
+  speedrating: { kind: 'tyre', cell: null },
+  neworremould: { kind: 'neworremould', cell: null },
   hasbeenregrooved: { kind: 'tick', cell: tick('hasbeenregrooved') },
   plyrating: { kind: 'number', most: 10, rounded: [2, 7], hidden: 'phone', cell: unlessZero(reading('plyrating')) },
   serialnumber: { kind: 'text', most: 200, cell: words('serialnumber') },
@@ -165,7 +165,7 @@ const removedFields = {
   treaddepthmiddle: { ...depth, cell: reading('treaddepthmiddle') },
   treaddepthinner: { ...depth, cell: reading('treaddepthinner') },
   casingbarcode: { kind: 'code', most: 100, cell: asTyped('casingbarcode') },
-  nocasingbarcode: { kind: 'tick' },
+  nocasingbarcode: { kind: 'tick', cell: null },
   thirdpartycasingbarcode: { kind: 'text', most: 100, cell: wordsOrNull('ThirdPartyCasingBarcode') },
   tyrecondition: { kind: 'list', cell: unlessZero(choice('TyreCondition')) },
   additionaldetails: { kind: 'words', most: 400, cell: words('comments') },
