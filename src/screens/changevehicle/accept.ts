@@ -35,7 +35,7 @@ const makeCurrentOnCommit = (vehicle: CurrentVehicle, wasOnlyShown: boolean) =>
   })
 
 /**
- * Gives the number by which the server knows the job. Null means that the server did not answer, or that the job or the
+ * Gives the number by which the server knows the job. Null means that the server did not give it, or that the job or the
  * vehicle is on this device only.
  */
 async function findServersJob(screen: OpenScreen): Promise<number | null> {

@@ -19,8 +19,8 @@ import {
 
 /**
  * Runs the steps in their order, and tells whether it came to the end. A refresh goes on after any step that fails, a
- * download only after an optional one. Both end once the server no longer answers. The stored list of a failed step
- * stays.
+ * download only after an optional one, or where the server sent no list. Both end once the server no longer answers.
+ * The stored list of a failed step stays.
  */
 async function runSteps(order: readonly StepName[], download: Download): Promise<boolean> {
   let silences = 0

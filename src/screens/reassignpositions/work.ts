@@ -108,7 +108,10 @@ type ChosenPosition = Pick<Work, 'id' | 'position'>
 
 type StoredPosition = Pick<WorkItem, 'id' | 'wheelposition' | 'lostposition'>
 
-/** Several work items can begin at one wheel. The one with the lowest rank takes the stock and photos of the wheel. */
+/**
+ * Several work items can begin at one wheel. The one with the lowest rank takes the stock of the wheel, and the photos
+ * that belong to no work item.
+ */
 function rankOf(chosen: string, from: string, { lostposition }: StoredPosition): number {
   if (chosen === DELETE) return 4
   if (chosen === UNASSIGNED) return 3
@@ -117,8 +120,8 @@ function rankOf(chosen: string, from: string, { lostposition }: StoredPosition):
 }
 
 /**
- * The first move that begins at a wheel decides what becomes of its stock and photos. So they go with work that has a
- * wheel, as long as there is any.
+ * The first move that begins at a wheel decides what becomes of its stock, and of photos that belong to no work item.
+ * So they go with work that has a wheel, as long as there is any.
  */
 function orderMoves(chosen: readonly ChosenPosition[], stored: readonly StoredPosition[]) {
   const moves = stored.map(item => {

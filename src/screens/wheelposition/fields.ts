@@ -27,7 +27,7 @@ type Kind = keyof ValueOf
 
 interface FieldOf<Of extends Kind> {
   kind: Of
-  /** The column of the work item that stores the value. Null means that `save.ts` has rules of its own for it. */
+  /** The column of the work item that stores the value. Null means that no column takes it as it stands. */
   cell: Cell<ValueOf[Of]> | null
   /** How many characters the field takes. */
   most?: number
