@@ -23,6 +23,7 @@ test('the fitter brings his data up to date on a phone, and changes his settings
   await picture(page, 'settings')
 
   await page.click('#button_updatecacheddata')
+  await page.getByRole('dialog').waitFor()
   await picture(page, 'cacheddata')
   for (const name of ['Tyre Brand Data', 'Work Item Types']) await page.getByRole('checkbox', { name }).click()
   const answer = await hold('/TabletAPI/GetBulkTyreBrands')

@@ -56,6 +56,7 @@ test('stock goes from van to depot on a tablet, and back on a phone', async () =
 
   await page.setViewportSize(phone)
   await page.click('#button_loadvehicle')
+  await page.getByRole('dialog').waitFor()
   await picture(page, 'stockmanagement-load')
   await page.click('#btn_loadstock_loadfreestock')
   await page.fill('#input_loadstock_depotid', '12')
