@@ -7,7 +7,7 @@ import { hasEnded } from '@/jobs/lists'
 import { CallFailed } from '@/server/failures'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
 import { keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
-import { AddQueueItem } from './queue'
+import { AddQueueItem, hasQueueItem } from './queue'
 import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJobs'
 
 const file = 'backgroundupload'
@@ -29,19 +29,11 @@ export const AddCancelledJobToUploadQueue = (jobId: string, on: Queries = databa
   }, on)
 
 /** The job's work is deleted with it, so the server must have it first. */
-async function hasUnsentWork({ id, jobid }: QueuedItem) {
-  const earlierPause = await one(
-    database
-      .selectFrom('uploadqueue')
-      .select('id')
-      .where('jobid', '=', jobid)
-      .where('type', '=', 'pause')
-      .where('id', '<', id)
-      .limit(1),
+const hasUnsentWork = ({ id, jobid }: QueuedItem) =>
+  hasQueueItem(
+    { jobId: jobid, types: ['pause'], before: id },
     failure('ProcessCancelJobUpdate', `Failed to find earlier items of job ${jobid}`, 203, file),
   )
-  return earlierPause !== null
-}
 
 /**
  * Puts the job on hold, where the fitter can cancel it again. He could not find an inspection whose audit is gone, so

@@ -10,7 +10,7 @@ import { duringDatabaseUpdate } from './databaseUpdate'
 import { itemTypes } from './itemTypes'
 import { isRefusal, isTrouble, isUnheard, keep, remove, tryAgain, type Outcome, type QueuedItem } from './outcome'
 import { uploadProgress } from './progress'
-import { RemoveQueueItem, type QueueItemType } from './queue'
+import { hasQueueItem, RemoveQueueItem, type QueueItemType } from './queue'
 import { forgetSignOfLife, isServerReached } from './reach'
 import { giveWorkBack } from './refusedJobs'
 import { DeleteJobDetailsFromUploadQueue } from './snapshots'
@@ -84,17 +84,10 @@ const statusTypes = (Object.keys(itemTypes) as QueueItemType[]).filter(type => i
 
 async function mustWaitItsTurn({ id, jobid, type, waited }: Item) {
   if (!statusTypes.includes(type) || waited >= mostRuns.behindOthers) return false
-  const earlierItem = await one(
-    database
-      .selectFrom('uploadqueue')
-      .select('id')
-      .where('jobid', '=', jobid)
-      .where('type', 'in', statusTypes)
-      .where('id', '<', id)
-      .limit(1),
+  return hasQueueItem(
+    { jobId: jobid, types: statusTypes, before: id },
     failure('ProcessQueueItem', `Failed to find earlier items of job ${jobid}`, 203, file),
   )
-  return earlierItem !== null
 }
 
 async function sendItem(item: Item): Promise<Outcome> {

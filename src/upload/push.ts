@@ -22,7 +22,7 @@ import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJobs'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
-import type { QueueItemType } from './queue'
+import { hasQueueItem, type QueueItemType } from './queue'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
 import { AddQueuedStatusUpdate, DropStatusUpdates } from './statusUpdates'
 import { FixZeroVehicleId } from './zeroVehicle'
@@ -114,23 +114,16 @@ function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
 }
 
 /** Tells whether the fitter has paused, completed or cancelled the job again since. Then only the later item counts. */
-async function hasLaterItem(
+const hasLaterItem = (
   { id, jobid }: QueuedItem,
   tx: Queries,
   types: QueueItemType[] = ['pause', 'complete', 'cancel'],
-) {
-  const laterItem = await one(
-    tx
-      .selectFrom('uploadqueue')
-      .select('id')
-      .where('jobid', '=', jobid)
-      .where('type', 'in', types)
-      .where('id', '>', id)
-      .limit(1),
+) =>
+  hasQueueItem(
+    { jobId: jobid, types, after: id },
     failure('FailedToPushJobHandler', `Failed to find later items of job ${jobid}`, 203, file),
+    tx,
   )
-  return laterItem !== null
-}
 
 async function givenUpText({ itemid, jobid }: QueuedItem, tx: Queries) {
   const copy = await one(

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { transaction, database, type Queries } from '@/database/connection'
-import { failure, message } from '@/database/log'
-import { run } from '@/database/query'
+import { failure, message, type Failure } from '@/database/log'
+import { one, run } from '@/database/query'
 import { UpdateTabletSyncedStatus } from '@/database/settings'
 
 export type QueueItemType =
@@ -52,6 +52,34 @@ export const AddQueueItem = (
     )
     await UpdateTabletSyncedStatus(false, tx)
   }, on)
+
+interface WantedItem {
+  jobId: string | null
+  types: readonly QueueItemType[]
+  /** The id of another item, if only those queued before it count, or only those after it. */
+  before?: number
+  after?: number
+}
+
+/** Tells whether something of the job waits in the queue. Held items count too. */
+export async function hasQueueItem(
+  { jobId, types, before, after }: WantedItem,
+  failure: Failure,
+  on: Queries = database,
+): Promise<boolean> {
+  const item = await one(
+    on
+      .selectFrom('uploadqueue')
+      .select('id')
+      .where('jobid', '=', jobId)
+      .where('type', 'in', types)
+      .$if(before !== undefined, items => items.where('id', '<', before!))
+      .$if(after !== undefined, items => items.where('id', '>', after!))
+      .limit(1),
+    failure,
+  )
+  return item !== null
+}
 
 export const RemoveQueueItem = (queueItemId: number, on: Queries = database) =>
   run(

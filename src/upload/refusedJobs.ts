@@ -8,18 +8,14 @@ import { nullIfFailed } from '@/server/failures'
 import { DeleteAncillaryItemsByJobId } from '@/stock/addOnItems'
 import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
 import { callOffCompletion } from '@/stock/transactions'
+import { hasQueueItem } from './queue'
 import { dropCopies } from './snapshots'
 
 const failed = failure('holdNewJob', 'Failed to hold a new job', 202, 'backgroundupload')
 
 /** Tells whether the fitter has cancelled or completed the job, and that still waits. */
-async function isEndQueued(type: 'cancel' | 'complete', jobId: string, tx: Queries) {
-  const item = await one(
-    tx.selectFrom('uploadqueue').select('id').where('jobid', '=', jobId).where('type', '=', type).limit(1),
-    failed,
-  )
-  return item !== null
-}
+const isEndQueued = (type: 'cancel' | 'complete', jobId: string, tx: Queries) =>
+  hasQueueItem({ jobId, types: [type] }, failed, tx)
 
 export async function deleteCancelledJob(jobId: string, tx: Queries) {
   await nullIfFailed(DeleteJobStockDepotsByJobId(jobId, tx))

@@ -5,13 +5,14 @@ import { allDecoded, orNull } from '@/database/query'
 import type { Id } from '@/database/text'
 import { GetCompanyByFleetId } from '@/reference/fleets'
 import { hasName } from './identity'
+import { placeholder } from './placeholder'
 
 /** Vehicles with exactly this registration or fleet number. Those that the server does not know yet come last. */
 const selectByName = (typed: string, searchByVrm: boolean, on: Queries) =>
   on
     .selectFrom('cache_vehicledata as vehicle')
     .where(hasName(searchByVrm ? 'vehicle.vrm' : 'vehicle.fleetnumber', typed))
-    .where('vehicle.id', '!=', '0')
+    .where('vehicle.id', '!=', placeholder)
     .orderBy(sql`vehicle.id like 'T%'`)
 
 /** Searches all fleets. Null where there is no such vehicle. */

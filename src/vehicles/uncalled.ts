@@ -9,6 +9,7 @@ import { allDecoded, beginsWith, contains, type Choice } from '@/database/query'
 import { wholeNumber, type Id } from '@/database/text'
 import type { TabletVehicleRecord } from './cache'
 import { hasName } from './identity'
+import { placeholder } from './placeholder'
 
 export const GetVehiclesByLocationId = (locationId: Id, on: Queries = database) =>
   allDecoded(
@@ -29,7 +30,7 @@ export async function GetVehicleByRegOrFleetCode_Exact(
       .selectFrom('cache_vehicledata')
       .selectAll()
       .where(hasName(searchByVrm ? 'vrm' : 'fleetnumber', typed))
-      .where('id', '!=', '0')
+      .where('id', '!=', placeholder)
       .where('fleetid', '=', wholeNumber(fleetId)),
     failure(location, `Failed to get vehicle record for ${searchByVrm ? 'VRM' : 'Fleet Code'} ${typed}`, 205),
   )
@@ -55,7 +56,7 @@ const mostOffered = 15
 const selectVehicles = (fleetId: Id) =>
   database
     .selectFrom('cache_vehicledata')
-    .where('id', '!=', '0')
+    .where('id', '!=', placeholder)
     .where(sql`cast(fleetid as integer)`, '=', Number(fleetId))
     .limit(mostOffered)
 
@@ -84,7 +85,7 @@ export const findAllRegistrations = (typed: string, screen: string): Promise<Cho
       .selectFrom('cache_vehicledata as vehicle')
       .innerJoin('cache_fleetdata as fleet', 'fleet.id', 'vehicle.fleetid')
       .select([sql<string>`vehicle.id`.as('value'), sql<string>`vrm || char(10) || '[' || fullname || ']'`.as('text')])
-      .where('vehicle.id', '!=', '0')
+      .where('vehicle.id', '!=', placeholder)
       .where(contains('vrm', typed))
       .orderBy('vrm')
       .limit(mostOffered),
