@@ -9,6 +9,7 @@ import { changeJob } from '@/jobs/updates'
 import { CallFailed } from '@/server/failures'
 import { FixVehicleOnKorvel, type KorvelVehicleRecord } from '@/server/vehicles'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
+import { axleRows } from '@/vehicles/download'
 import { isSameVehicle } from '@/vehicles/identity'
 import { replaceEntered } from './newVehicles'
 import { isRefusal } from './outcome'
@@ -50,14 +51,7 @@ async function InsertFixedVehicle({ vehicleId, axles, ...vehicle }: KorvelVehicl
   )
   if (!inserted || !axles?.length) return
   await run(
-    tx.insertInto('cache_vehicleaxledata').values(
-      axles.map(({ axleOrder, axleType, numTyres }) => ({
-        vehicleid: id,
-        axleOrder,
-        axleType: axleType?.AxleTypeName ?? '',
-        numWheels: numTyres,
-      })),
-    ),
+    tx.insertInto('cache_vehicleaxledata').values(axleRows(id, axles)),
     failed('InsertAxles', `Failed to insert axles for vehicle ${id}`),
   )
 }

@@ -48,17 +48,20 @@ export async function storeVehicle(
   return hasOwnAxles
 }
 
+export const axleRows = (vehicleid: string, axles: KorvelVehicleRecord['axles']) =>
+  (axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
+    vehicleid,
+    axleOrder,
+    axleType: axleType?.AxleTypeName ?? '',
+    numWheels: numTyres,
+  }))
+
 /** Stores the server's record of a vehicle with its axles. */
 export async function storeVehicleWithAxles(id: string, record: KorvelVehicleRecord, failed: Failure, tx: Queries) {
   // Some answers lack the company's name. The row then keeps its own.
   const company =
     record.companyName === null || record.companyName === undefined ? {} : { companyname: encoded(record.companyName) }
-  const axles = (record.axles ?? []).map(({ axleOrder, axleType, numTyres }) => ({
-    vehicleid: id,
-    axleOrder,
-    axleType: axleType?.AxleTypeName ?? '',
-    numWheels: numTyres,
-  }))
+  const axles = axleRows(id, record.axles)
   const hasOwnAxles = await storeVehicle(id, record, company, failed, tx)
   if (!axles.length || hasOwnAxles) return
   await run(tx.deleteFrom('cache_vehicleaxledata').where('vehicleid', '=', id), failed)
