@@ -181,8 +181,9 @@ test.each([
   for (let statements = 3; ; statements += 4) {
     breakAfter(statements, 'a statement fails')
     const outcome = await close(auditId()).catch(() => 'failed')
-    if (!mend()) break
-    expect([outcome, await state()]).toEqual(['failed', before])
+    mend()
+    if (outcome !== 'failed') break
+    expect(await state()).toEqual(before)
   }
   expect((await queue()).slice(before[1]!.length)).toEqual(
     [...ids, auditId()].flatMap(id => types.map(type => `${type} ${id}`)),

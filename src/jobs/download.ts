@@ -9,7 +9,8 @@ import { CheckJobAllocation, LoadJobDetails, type ServerJobRecord } from '@/serv
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { hasEnded } from './lists'
-import { judgeCopy, takeServersCopy } from './serversCopy'
+import { CheckIfJobExists } from './lookups'
+import { takeServersCopy } from './serversCopy'
 
 /** Why a job of the server can't be brought to the device. Each screen has its own texts for these. */
 export type Hindrance =
@@ -67,37 +68,39 @@ export async function downloadFleetAndVehicle(
   }
 }
 
-/** Fetches a job, and stores its fleet and vehicle unless the job has ended. */
-async function fetchJob(
-  jobId: string,
-  jobTypeId: number,
-  isOlderVehicleFine: boolean,
-): Promise<ServerJobRecord | Hindrance> {
+const needsVehicle = (job: ServerJobRecord, jobTypeId: number) =>
+  !hasEnded(job.jobStatusId) && jobTypeId !== JobType.SupplyOnly
+
+/** Fetches a job that the device lacks, and stores its fleet and vehicle unless the job has ended. */
+async function fetchJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance> {
   const job = await downloadJob(jobId)
-  if (isHindrance(job) || hasEnded(job.jobStatusId) || jobTypeId === JobType.SupplyOnly) return job
-  return (await downloadFleetAndVehicle({ ...job, jobTypeId }, isOlderVehicleFine)) ?? job
+  if (isHindrance(job) || !needsVehicle(job, jobTypeId)) return job
+  return (await downloadFleetAndVehicle({ ...job, jobTypeId })) ?? job
 }
 
-/** Null means that the server has not answered in time. The work goes on with the device's copy. */
+/**
+ * Null means that the server has not answered in time. The work goes on with the device's copy. Others can have changed
+ * the vehicle's axles too, so it is fetched anew, but an older copy will do.
+ */
 async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | null> {
   if (!(await isServerThere())) return null
-  const job = await nullIfSlow(nullIfFailed(fetchJob(jobId, jobTypeId, true)))
+  const job = await nullIfSlow(nullIfFailed(downloadJob(jobId)))
   if (job === null || isHindrance(job)) return null
+  if (needsVehicle(job, jobTypeId)) await nullIfSlow(nullIfFailed(downloadFleetAndVehicle({ ...job, jobTypeId })))
   if (!hasEnded(job.jobStatusId)) await nullIfFailed(takeServersCopy(job))
   return job
 }
 
 /**
  * Brings a job to the device with all that the work needs, or brings the device's copy up to date. Gives the server's
- * record, or null where the server was not needed or did not answer. A job that has ended on the server is not stored.
- * `jobTypeId` is the type in the list that the fitter saw, which counts even if the record has another.
+ * record, or null where the server does not know the job yet or did not answer. A job that has ended on the server is
+ * not stored. `jobTypeId` is the type in the list that the fitter saw, which counts even if the record has another.
  */
 export async function bringJobToDevice(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance | null> {
-  const copy = await judgeCopy(jobId)
-  if (copy === 'own') return null
-  if (copy !== 'none') return renewHeldJob(jobId, jobTypeId)
+  if (!isServerId(jobId)) return null
+  if (await CheckIfJobExists(jobId)) return renewHeldJob(jobId, jobTypeId)
   if (!(await askForServer())) return 'notDownloaded'
-  const job = await fetchJob(jobId, jobTypeId, false)
+  const job = await fetchJob(jobId, jobTypeId)
   if (!isHindrance(job) && !hasEnded(job.jobStatusId)) await takeServersCopy(job)
   return job
 }

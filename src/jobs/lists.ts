@@ -19,6 +19,10 @@ export const countsAsAccepted = (statusId: number | null) => acceptedStatuses.in
 /** True once nobody works on the job any more. */
 export const hasEnded = (statusId: number | null) => (endedStatuses as readonly (number | null)[]).includes(statusId)
 
+/** Somebody has completed or cancelled the job, so the server takes no more work for it. */
+export const isClosed = ({ jobStatusId }: { jobStatusId: number }) =>
+  jobStatusId !== JobStatus.Rejected && hasEnded(jobStatusId)
+
 // Conditions for queries of `jobs`. They say in which list of the app a job stands.
 
 const hasNotEnded = sql`status not in (${sql.join(endedStatuses)})`

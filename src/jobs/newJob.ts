@@ -7,6 +7,7 @@ import type { Schema } from '@/database/schema/schema'
 import { companySettings } from '@/server/companySettings'
 import { AddNewJobToUploadQueue, type MadeJob } from '@/upload/newJobs'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
+import { nothingSeen } from './seen'
 
 /**
  * Stores a job that the fitter makes, queues it for the server, and gives its id. `own` has values that only jobs of
@@ -33,6 +34,7 @@ export const CreateNewJob = (
         location: requiredText(job.location),
         starteddate: job.startedDate,
         tabletinitiated: 'true',
+        seen: JSON.stringify(nothingSeen),
         ...own,
       }),
       failure('CreateNewJob', 'Failed to store the new job', 201),

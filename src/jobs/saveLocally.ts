@@ -20,6 +20,7 @@ import {
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { CheckIfJobExists } from './lookups'
+import { noteSeen, nothingSeen, orderOf, withOrder } from './seen'
 import { GetWorkItemId_ForApiId } from './workItems'
 
 /** Gives milliseconds, or 0 without a date. */
@@ -186,8 +187,9 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       .where('sitecondition', 'is not', null)
       .orderBy('id', 'desc')
       .limit(1)
+    const row = buildRow(() => jobRow(job), location)
     await run(
-      tx.insertInto('jobs').values({ ...buildRow(() => jobRow(job), location), sitecondition }),
+      tx.insertInto('jobs').values({ ...row, sitecondition }),
       failure(location, `Failed to save job details for job ${job.jobId}`, 201),
     )
     await SaveWorkItemDetailsLocally(
@@ -196,6 +198,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       job.torqueWrenchNumber ?? '',
       tx,
     )
+    await noteSeen(String(job.jobId), withOrder(nothingSeen, orderOf(row)), tx)
     return true
   }, on)
 

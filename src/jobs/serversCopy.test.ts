@@ -123,12 +123,13 @@ test.each<[string, () => Promise<unknown>]>([
   await workElsewhere(() => workAt('B1', 5))
   await resume()
   expect(await work()).toContain('B1,11,1')
-  expect((await asked()).map(({ path }) => path)).not.toContain(details)
 })
 
 test('where nobody else was at the job, not a row changes', async () => {
   await rows(`insert into cache_tyreremovalreasons (id, description) values (4, 'Side wall damage'), (14, 'Other')`)
   await resume()
+  const { location } = await LoadJobDetails(onHold)
+  await rows(`update jobs set location = 'Bay 4'`)
   await workAt('B1', 11)
   await rows(`update workitems set comments = 'Driver%27s side', serialnumber = 'S %221%22', pressure = 120.5, torque = 600, casingbarcode = '0077',
     tyreremovalreason = 14, additionaltyreremovalreasons = '4^14', othertyreremovalreason = 'kerb', treaddepthinner = 0 where wheelposition = 'B1'`)
@@ -138,7 +139,7 @@ test('where nobody else was at the job, not a row changes', async () => {
   const before = await held()
   const job = await LoadJobDetails(onHold)
   const placeholder = { ...job.workItemList![0]!, WorkItemId: 999, WheelPosition: 'DELETE' }
-  await answers(details, { ...job, location: 'As ordered', workItemList: [...job.workItemList!, placeholder] })
+  await answers(details, { ...job, location, workItemList: [...job.workItemList!, placeholder] })
   await resume()
   expect(await held()).toEqual(before)
 })

@@ -1,13 +1,18 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
-import { one, run } from '@/database/query'
+import { all, one, run } from '@/database/query'
+import { textOr } from '@/database/rows'
 import { isServerId, isSet, type Id } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
-import type { ServerJobRecord } from '@/server/jobs'
+import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
+import { renewCopies } from '@/upload/snapshots'
+import { GetVehicleDetailsById } from '@/vehicles/cache'
+import { currentJob } from './currentJob'
 import { buildRow, jobRow, SaveWorkItemDetailsLocally, storeJob, workItemRow, type WorkItemRow } from './saveLocally'
+import { noteSeen, nothingSeen, orderColumns, orderOf, readSeen, withOrder, type OrderColumn, type Seen } from './seen'
 import { changeJob } from './updates'
-import { GetWorkitemsByJobId, type WorkItem } from './workItems'
+import { GetWorkitemsByJobId, withoutWheel, type WorkItem } from './workItems'
 
 /**
  * Which copy of a job counts, the device's or the server's: the office or another fitter can have changed the job.
@@ -77,7 +82,7 @@ const comparedColumns = [
 /** For some values that were not entered the server has 0 or -1. */
 const isGiven = (value: Id) => isSet(value) && !(Number(value) <= 0)
 
-const isNews = (theirs: WorkItemRow, ours: WorkItem | undefined) =>
+const isNews = (theirs: WorkItemRow, ours: WorkItemRow | undefined) =>
   !ours ||
   (isGiven(theirs.completeddate) && !isGiven(ours.completeddate)) ||
   comparedColumns.some(column => isGiven(theirs[column]) && String(theirs[column]) !== String(ours[column]))
@@ -87,56 +92,163 @@ const isNews = (theirs: WorkItemRow, ours: WorkItem | undefined) =>
  */
 const placeOf = ({ wheelposition, apiid }: Pick<WorkItemRow, 'wheelposition' | 'apiid'>) =>
   wheelposition || String(apiid)
+const placeOnServer = ({ WheelPosition, WorkItemId }: ServerWorkItemRecord) =>
+  placeOf({ wheelposition: WheelPosition?.toUpperCase(), apiid: WorkItemId })
 
-/** Gives the wheels at which somebody else has worked or has deleted work. Empty where the server has nothing new. */
-async function changedPlaces(
-  { workItemList }: ServerJobRecord,
-  held: readonly WorkItem[],
-  tx: Queries,
-): Promise<Set<string>> {
-  const places = new Set<string>()
-  for (const item of workItemList ?? []) {
-    if (item.WheelPosition === 'DELETE') continue
+/** The server marks work that is gone with this position. */
+const listedWork = ({ workItemList }: ServerJobRecord) =>
+  (workItemList ?? []).filter(({ WheelPosition }) => WheelPosition !== 'DELETE')
+
+/** Gives the server's work items as rows, each with the device's own. */
+async function pairWork(job: ServerJobRecord, held: readonly WorkItem[], tx: Queries) {
+  const pairs: { theirs: WorkItemRow; ours: WorkItem | undefined }[] = []
+  for (const item of listedWork(job)) {
     const tyreremovalreason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
     const theirs = buildRow(() => workItemRow(item, '', '', { tyreremovalreason }), 'takeServersCopy')
-    const ours = held.find(({ apiid }) => apiid === item.WorkItemId)
-    if (!isNews(theirs, ours)) continue
-    places.add(placeOf(theirs))
-    if (ours) places.add(placeOf(ours))
+    pairs.push({ theirs, ours: held.find(({ apiid }) => apiid === item.WorkItemId) })
   }
-  if (!places.size) return places
-  const sentIds = new Set(workItemList?.map(({ WorkItemId }) => WorkItemId))
-  for (const ours of held) {
-    const isDeleted = !sentIds.has(Number(ours.apiid))
-    if (isDeleted) places.add(placeOf(ours))
-  }
-  return places
+  return pairs
+}
+
+/** Gives the wheels at which somebody else has worked. */
+async function placesWithNews(job: ServerJobRecord, held: readonly WorkItem[], tx: Queries): Promise<string[]> {
+  const news = (await pairWork(job, held, tx)).filter(({ theirs, ours }) => isNews(theirs, ours))
+  return news.flatMap(({ theirs, ours }) => (ours ? [placeOf(theirs), placeOf(ours)] : placeOf(theirs)))
+}
+
+/** Tells whether the fitter has done work on this device that the server's copy lacks. */
+export async function hasWorkOfItsOwn(job: ServerJobRecord, on: Queries = database): Promise<boolean> {
+  const held = (await GetWorkitemsByJobId(String(job.jobId), on)) ?? []
+  const pairs = await pairWork(job, held, on)
+  return held.some(item => isGiven(item.completeddate) && isNews(item, pairs.find(({ ours }) => ours === item)?.theirs))
+}
+
+/** Gives the wheels at which somebody else has deleted work. A server that lists no work at all has deleted none. */
+function placesWithDeletions(job: ServerJobRecord, held: readonly WorkItem[]): string[] {
+  if (!job.workItemList?.length) return []
+  const listedIds = new Set(listedWork(job).map(({ WorkItemId }) => WorkItemId))
+  return held.filter(({ apiid }) => isServerId(apiid) && !listedIds.has(Number(apiid))).map(placeOf)
+}
+
+/**
+ * The rule for a job that is open or waits here: a wheel that never had work here, or only ordered work that is not
+ * done yet, is as the server has it. Any other wheel is the fitter's.
+ */
+function isServers(place: string, job: ServerJobRecord, held: readonly WorkItem[], seen: Seen | null): boolean {
+  if (withoutWheel.includes(place) || isServerId(place)) return false
+  const hadWork = (wheel: string) => seen === null || seen.wheels.includes(wheel)
+  const work = held.filter(item => placeOf(item) === place)
+  if (!work.length) return !hadWork(place)
+  const wasMovedHere = ({ apiid }: WorkItem) =>
+    listedWork(job).some(item => {
+      const onServer = placeOnServer(item)
+      return item.WorkItemId === apiid && onServer !== place && hadWork(onServer)
+    })
+  return work.every(item => isServerId(item.apiid) && !isGiven(item.completeddate) && !wasMovedHere(item))
 }
 
 const notRenewed = failure('takeServersCopy', `Failed to bring a job up to date with the server's`, 202)
 
+const readVehicleOf = (jobId: string, tx: Queries) =>
+  one(tx.selectFrom('jobs').select(['vehicleid', 'hasVehicleChanged']).where('id', '=', jobId), notRenewed)
+
 /**
- * Updates the job's own row. Columns that the server's record lacks stay, as the notes, and so does a vehicle that the
- * server does not know of yet. A value that the fitter has entered is replaced only by another value, never by an empty
- * one.
+ * Tells whether the job gets the server's vehicle. It keeps its own if the fitter has chosen that, if the server does
+ * not know of it yet, and if the device could not fetch the server's.
  */
-async function renewJob(job: ServerJobRecord, isUntouched: boolean, tx: Queries) {
-  const jobId = String(job.jobId)
-  const held = await one(tx.selectFrom('jobs').select('hasVehicleChanged').where('id', '=', jobId), notRenewed)
-  const keepsVehicle = held?.hasVehicleChanged === 'true' || !isServerId(job.vehicleId)
-  const keptColumns = keepsVehicle ? ['status', 'vehicleid', 'vehiclevrm', 'fleetid'] : ['status']
+async function takesVehicle({ jobId, vehicleId }: ServerJobRecord, tx: Queries): Promise<boolean> {
+  const held = await readVehicleOf(String(jobId), tx)
+  if (held?.hasVehicleChanged === 'true' || !isServerId(vehicleId)) return false
+  return String(held?.vehicleid) === String(vehicleId) || (await GetVehicleDetailsById(vehicleId, tx)) !== null
+}
+
+/** Tells whether the office has given the job another vehicle. */
+const hasOtherVehicle = async (job: ServerJobRecord, tx: Queries): Promise<boolean> => {
+  const held = await readVehicleOf(String(job.jobId), tx)
+  const isOther = isServerId(held?.vehicleid) && String(held?.vehicleid) !== String(job.vehicleId)
+  return isOther && takesVehicle(job, tx)
+}
+
+const vehicleColumns = ['vehicleid', 'vehiclevrm', 'fleetid']
+
+/**
+ * Updates the job's own row. Columns that the server's record lacks stay, as the notes. A value that the fitter has
+ * entered is replaced only by another value, never by an empty one.
+ */
+async function renewJob(job: ServerJobRecord, copy: Copy, tx: Queries) {
+  const isTaken = (column: string, value: Id) =>
+    column !== 'status' && copy !== 'own' && (copy === 'untouched' || isGiven(value))
   const sentValues = Object.entries(buildRow(() => jobRow(job), 'takeServersCopy'))
-  const takenValues = sentValues.filter(
-    ([column, value]) => !keptColumns.includes(column) && (isUntouched || isGiven(value)),
-  )
-  // If the office has changed the vehicle, the job's own axles belong to the old one.
-  const axles = sql<string>`iif(cast(vehicleid as text) = ${String(job.vehicleId)}, osvaxleconfig, null)`
-  await changeJob(
-    jobId,
-    { ...Object.fromEntries(takenValues), ...(keepsVehicle ? {} : { osvaxleconfig: axles }), photosfetched: null },
+  const takenValues = sentValues.filter(([column, value]) => !vehicleColumns.includes(column) && isTaken(column, value))
+  await changeJob(String(job.jobId), { ...Object.fromEntries(takenValues), photosfetched: null }, notRenewed, tx)
+  if (await takesVehicle(job, tx)) await renewVehicle(job, tx)
+}
+
+/**
+ * The job's own axles can be older than those of the vehicle by now. If the office has changed the vehicle, they belong
+ * to the old one.
+ */
+function renewVehicle({ jobId, vehicleId, vehicleVRM, fleetId }: ServerJobRecord, tx: Queries) {
+  const id = String(vehicleId)
+  const latestAxles = sql`select osvaxleconfig from cache_vehicledata where id = ${id} and osvaxleconfig not in ('', 'NULL')`
+  const osvaxleconfig = sql<string>`iif(cast(vehicleid as text) = ${id} and osvaxleconfig is not null,
+    coalesce((${latestAxles}), osvaxleconfig), null)`
+  const vehicle = { vehicleid: vehicleId, vehiclevrm: textOr(vehicleVRM, ''), fleetid: fleetId, osvaxleconfig }
+  return changeJob(String(jobId), vehicle, notRenewed, tx)
+}
+
+/** Replaces the work at these wheels by the server's, also in the copies that wait for upload. */
+async function renewWork(job: ServerJobRecord, places: ReadonlySet<string>, held: readonly WorkItem[], tx: Queries) {
+  const outdated = held.filter(item => places.has(placeOf(item)))
+  const kept = held.filter(item => !places.has(placeOf(item)))
+  const isIn = (items: readonly WorkItem[], id: number) => items.some(({ apiid }) => apiid === id)
+  await run(
+    tx.deleteFrom('workitems').where(
+      'id',
+      'in',
+      outdated.map(({ id }) => id),
+    ),
     notRenewed,
-    tx,
   )
+  const work = listedWork(job).filter(item => {
+    const isTaken = places.has(placeOnServer(item)) || isIn(outdated, item.WorkItemId)
+    return isTaken && !isIn(kept, item.WorkItemId)
+  })
+  await SaveWorkItemDetailsLocally(work, job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
+  await renewCopies(String(job.jobId), [...places], tx)
+}
+
+interface OrderChange {
+  column: OrderColumn
+  from: string
+  to: string
+}
+
+/** Gives what somebody else has changed of the order number, the reference and the place. */
+async function readOrderChanges(job: ServerJobRecord, seen: Seen | null, tx: Queries): Promise<OrderChange[]> {
+  if (!seen) return []
+  const theirs = orderOf(jobRow(job))
+  const copies = await all(
+    tx.selectFrom('queue_jobs').select(orderColumns).where('jobid', '=', String(job.jobId)),
+    notRenewed,
+  )
+  return orderColumns.flatMap(column => {
+    const [before, sent, to] = [seen.order[column], seen.sentOrder[column], theirs[column]]
+    // The server can have the fitter's value from a copy whose answer was lost.
+    const isFitters = to === sent || copies.some(copy => copy[column] === to)
+    if (before === undefined || to === before || to === '' || isFitters) return []
+    return { column, from: sent ?? before, to }
+  })
+}
+
+/** Where the fitter has changed a value too, his stays. */
+async function renewOrder(jobId: string, changes: readonly OrderChange[], tx: Queries) {
+  for (const { column, from, to } of changes) {
+    const isUnchanged = sql<boolean>`coalesce(${sql.ref(column)}, '') = ${from}`
+    const changed = { [column]: to }
+    await run(tx.updateTable('jobs').set(changed).where('id', '=', jobId).where(isUnchanged), notRenewed)
+    await run(tx.updateTable('queue_jobs').set(changed).where('jobid', '=', jobId).where(isUnchanged), notRenewed)
+  }
 }
 
 /** Takes over what counts of the server's copy, judged by the device's copy as it is now. Reports and photos stay. */
@@ -144,23 +256,42 @@ export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
   transaction(async tx => {
     const jobId = String(job.jobId)
     const copy = await judgeCopy(jobId, tx)
-    if (copy === 'own') return
     if (copy === 'none') return void (await storeJob(job, tx))
     const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
-    const isUntouched = copy === 'untouched'
-    const places = isUntouched ? new Set(held.map(placeOf)) : await changedPlaces(job, held, tx)
-    if (!isUntouched && !places.size) return
-    await renewJob(job, isUntouched, tx)
-    const outdated = held.filter(item => places.has(placeOf(item)))
-    const kept = held.filter(item => !places.has(placeOf(item)))
-    await run(
-      tx.deleteFrom('workitems').where(
-        'id',
-        'in',
-        outdated.map(({ id }) => id),
-      ),
-      notRenewed,
-    )
-    const work = (job.workItemList ?? []).filter(({ WorkItemId }) => !kept.some(({ apiid }) => apiid === WorkItemId))
-    await SaveWorkItemDetailsLocally(work, job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '', tx)
+    const seen = (await readSeen(jobId, tx)) ?? (copy === 'own' ? null : nothingSeen)
+    const changed =
+      copy === 'untouched'
+        ? [...held.map(placeOf), ...listedWork(job).map(placeOnServer)]
+        : [...(await placesWithNews(job, held, tx)), ...placesWithDeletions(job, held)]
+    const places = new Set(copy === 'own' ? changed.filter(place => isServers(place, job, held, seen)) : changed)
+    await renewOrder(jobId, await readOrderChanges(job, seen, tx), tx)
+    if (copy === 'untouched' || places.size || (await hasOtherVehicle(job, tx))) {
+      await renewJob(job, copy, tx)
+      await renewWork(job, places, held, tx)
+    }
+    await noteSeen(jobId, seen && withOrder(seen, orderOf(jobRow(job))), tx)
+  }, on)
+
+/**
+ * Call it before the device's copy replaces the server's: what others have done since stays there. Nothing is taken off
+ * the device's copy. If there is news for a job that is open, its screens don't know of that. So nothing changes, and
+ * the answer is false: the upload has to wait until the fitter leaves the job.
+ */
+export const keepOthersWork = (job: ServerJobRecord, on: Queries = database): Promise<boolean> =>
+  transaction(async tx => {
+    const jobId = String(job.jobId)
+    const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
+    const seen = await readSeen(jobId, tx)
+    const changed = await placesWithNews(job, held, tx)
+    const places = new Set(changed.filter(place => isServers(place, job, held, seen)))
+    const orderChanges = await readOrderChanges(job, seen, tx)
+    const hasNews = places.size > 0 || orderChanges.length > 0
+    if (hasNews && currentJob().id === jobId) return false
+    await renewOrder(jobId, orderChanges, tx)
+    if (places.size) {
+      await renewJob(job, 'own', tx)
+      await renewWork(job, places, held, tx)
+    }
+    await noteSeen(jobId, seen && withOrder(seen, orderOf(jobRow(job))), tx)
+    return true
   }, on)

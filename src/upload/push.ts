@@ -4,7 +4,10 @@ import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
 import { one } from '@/database/query'
-import { isServerId } from '@/database/text'
+import { isServerId, wholeNumber } from '@/database/text'
+import { isClosed } from '@/jobs/lists'
+import { noteSeen, orderOf, readSeen } from '@/jobs/seen'
+import { hasWorkOfItsOwn, keepOthersWork } from '@/jobs/serversCopy'
 import {
   SetJobCompletionDate,
   UpdateJobStatus_ForJobId,
@@ -12,7 +15,7 @@ import {
   UpdateLocalJobDetails_PostSend,
 } from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
-import { CompleteOrPauseJob, LoadJobDetails } from '@/server/jobs'
+import { CompleteOrPauseJob, LoadJobDetails, serverTime, type ServerJobRecord } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
@@ -40,25 +43,67 @@ const removeWithCopy = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) =>
     await DeleteJobDetailsFromUploadQueue(itemid!, jobid!, tx)
   })
 
+/** Gives the company's number of a job, to stand behind a word. Empty where there is none. */
+async function numberOf({ itemid, jobid }: QueuedItem, tx: Queries) {
+  const copy = await one(
+    tx.selectFrom('queue_jobs').select('companyjobid').where('id', '=', itemid),
+    failure('FailedToPushJobHandler', `Failed to read the number of job ${jobid}`, 203, file),
+  )
+  const number = copy?.companyjobid ?? null
+  return number === null ? '' : ` ${number}`
+}
+
 /**
- * The job has ended on the server already, by the office or by an earlier upload whose answer was lost. What still
+ * Tells whether the fitter has entered something that the server will not get any more. He has not if the job has ended
+ * by his own completion, whose answer was lost.
+ */
+async function losesEntries({ itemid, jobid }: QueuedItem, serversJob: ServerJobRecord, tx: Queries) {
+  const failed = failure('UploadQueuedJob', `Failed to find out what was entered for job ${jobid}`, 203, file)
+  const job = await one(
+    tx
+      .selectFrom('jobs')
+      .leftJoin('queue_jobs as copy', join => join.on('copy.id', '=', itemid))
+      .select(['jobs.status', 'jobs.synced', 'jobs.resting', 'copy.signaturestimestamp'])
+      .where('jobs.id', '=', jobid),
+    failed,
+  )
+  if (!job || job.status === JobStatus.Sent) return false
+  const inSeconds = (time: number | null) => time && Math.floor(time / 1000)
+  const signed = inSeconds(serverTime(serversJob.signature_Timestamp))
+  if (job.status === JobStatus.Completed && signed === inSeconds(wholeNumber(job.signaturestimestamp))) return false
+  if (job.synced === 'false') return true
+  return job.resting !== 'true' && hasWorkOfItsOwn(serversJob, tx)
+}
+
+/**
+ * The job has ended on the server already, by somebody else or by an earlier upload whose answer was lost. What still
  * waits for it must not open it again.
  */
-function endAsOnServer(item: QueuedItem, status: number): Outcome {
+function endAsOnServer(item: QueuedItem, serversJob: ServerJobRecord): Outcome {
   const jobId = item.jobid!
   const details = `Job ID: ${jobId}`
-  log('UploadQueuedJob', `Korvel Job Status = ${status}. Removing UploadQueue Item`, details)
-  if (status === JobStatus.Cancelled) {
-    log('UploadQueuedJob', `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`, details)
-    return removeWithCopy(item, async tx => {
-      await DropStatusUpdates(jobId, tx)
+  const isCancelled = serversJob.jobStatusId === JobStatus.Cancelled
+  log('UploadQueuedJob', `Korvel Job Status = ${serversJob.jobStatusId}. Removing UploadQueue Item`, details)
+  log(
+    'UploadQueuedJob',
+    isCancelled
+      ? `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`
+      : `Job ${jobId} complete in Korvel. Setting completed status on tablet`,
+    details,
+  )
+  return removeWithCopy(item, async tx => {
+    if (await losesEntries(item, serversJob, tx)) {
+      const text =
+        `Job${await numberOf(item, tx)} (VantroID: ${jobId}) was ${isCancelled ? 'cancelled' : 'completed'} by the office.\n` +
+        'What you have entered since then could not be sent.'
+      whenCommitted(() => void alert(text))
+    }
+    await DropStatusUpdates(jobId, tx)
+    if (isCancelled) {
       await forgetInspections(jobId, tx)
       await deleteCancelledJob(jobId, tx)
-    })
-  }
-  log('UploadQueuedJob', `Job ${jobId} complete in Korvel. Setting completed status on tablet`, details)
-  return removeWithCopy(item, async tx => {
-    await DropStatusUpdates(jobId, tx)
+      return
+    }
     await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
     await SetJobCompletionDate(jobId, tx)
@@ -101,14 +146,19 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
       tx,
     )
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
+    const seen = await readSeen(jobId, tx)
+    await noteSeen(jobId, seen && { ...seen, sentOrder: orderOf(job) }, tx)
     // Earlier copies are out of date. Sent after this one, they would undo it on the server.
     await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
     whenCommitted(() => log('PushJob', 'Job post processing complete'))
   })
 }
 
-function JobAlreadyCompleteHandler({ job, item }: Push): Outcome {
+/** The job has ended on the server since the upload has asked for it. */
+async function JobAlreadyCompleteHandler({ job, item }: Push): Promise<Outcome> {
   const jobId = item.jobid!
+  const serversJob = await nullIfFailed(LoadJobDetails(jobId))
+  if (serversJob && isClosed(serversJob)) return endAsOnServer(item, serversJob)
   log('PushJob', `Job ${jobId} has already been completed - removing from queue`)
   return removeWithCopy(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx))
 }
@@ -125,17 +175,9 @@ const hasLaterItem = (
     tx,
   )
 
-async function givenUpText({ itemid, jobid }: QueuedItem, tx: Queries) {
-  const copy = await one(
-    tx.selectFrom('queue_jobs').select('companyjobid').where('id', '=', itemid),
-    failure('FailedToPushJobHandler', `Failed to read the number of job ${jobid}`, 203, file),
-  )
-  const number = copy?.companyjobid ?? null
-  return (
-    `Failed to send Job${number === null ? '' : ` ${number}`}! (VantroID: ${jobid})\n` +
-    'This job has been placed on hold. Please check the job details and try resending.'
-  )
-}
+const givenUpText = async (item: QueuedItem, tx: Queries) =>
+  `Failed to send Job${await numberOf(item, tx)}! (VantroID: ${item.jobid})\n` +
+  'This job has been placed on hold. Please check the job details and try resending.'
 
 /** The server refuses the job as it is. The fitter finds it on hold and reads that it was not sent. */
 export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome> =>
@@ -183,8 +225,6 @@ async function PushJob(push: Push): Promise<Outcome> {
   }
 }
 
-const closedStatuses: readonly number[] = [JobStatus.Completed, JobStatus.Sent, JobStatus.Closed, JobStatus.Cancelled]
-
 /**
  * Gives the server's id of the vehicle to which the fitter has moved the job. "awaited" means that the vehicle is still
  * to be made, null that the server refuses it. For a completed job the server is asked at once to find or make the
@@ -216,6 +256,19 @@ async function pushWithNewVehicle(
   return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleId }, item, isComplete })
 }
 
+/**
+ * Gives what the server is told of the vehicle. The office can have given the job another one, which the device could
+ * not take over: the job stays there.
+ */
+function vehicleToSend({ vehicleid, osvaxleconfig }: QueuedJobDetails['job'], serversJob: ServerJobRecord | null) {
+  const onServer = serversJob?.vehicleId
+  const isOther = isServerId(vehicleid) && isServerId(onServer) && String(onServer) !== vehicleid
+  if (isOther) return { vehicleid: String(onServer), osvaxleconfig: null }
+  // This is the vehicle's id from before the repair, on purpose: the server has given the job its vehicle during the
+  // repair, and a 0 changes nothing there.
+  return { vehicleid: vehicleIdToSend(vehicleid), osvaxleconfig }
+}
+
 /** Sends a job as it was when the fitter paused or completed it, but with the vehicle that it has now. */
 export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Promise<Outcome> {
   const { itemid, jobid } = item
@@ -224,8 +277,9 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   const serversJob = await nullIfFailed(LoadJobDetails(jobId))
   const isCancelled = serversJob?.jobStatusId === JobStatus.Cancelled
   if ((isComplete || isCancelled) && (await isBehindInspections(jobId, isCancelled))) return keep
-  if (serversJob && closedStatuses.includes(serversJob.jobStatusId)) return endAsOnServer(item, serversJob.jobStatusId)
+  if (serversJob && isClosed(serversJob)) return endAsOnServer(item, serversJob)
   if (serversJob) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, serversJob)
+  if (serversJob && !(await keepOthersWork(serversJob))) return keep
 
   const details = await ReadJobDetailsFromQueue(itemid!, isComplete)
   if (!details) {
@@ -239,7 +293,5 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   // The server has made the job without its vehicle, and another job of the vehicle has brought the id since.
   if (serversJob?.vehicleId === 0 && isServerId(vehicleId)) await nullIfFailed(ChangeVehicleOnKorvel(jobId, vehicleId))
   if (isComplete) await nullIfFailed(FixZeroVehicleId(jobId, details.workItems))
-  // This sends the vehicle's id from before the repair, on purpose: the server has given the job its vehicle during the
-  // repair, and a 0 changes nothing there.
-  return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleIdToSend(vehicleId) }, item, isComplete })
+  return PushJob({ ...details, job: { ...details.job, ...vehicleToSend(details.job, serversJob) }, item, isComplete })
 }

@@ -19,11 +19,12 @@ function makeList(columns: readonly Row[], fixedValues: Record<string, unknown>,
 export const makeJobList = (jobId: string, isComplete: boolean) =>
   makeList(jobColumns, isComplete ? { VersionNumOnPause: null } : {}, sql`jobs where id = ${jobId}`)
 
-export const ProduceWorkItemList = (jobId: string, jobQueueId: number) =>
+/** `condition` limits the copy to a part of the work. */
+export const ProduceWorkItemList = (jobId: string, jobQueueId: number, condition: RawBuilder<unknown> = sql`true`) =>
   makeList(
     workItemColumns,
     { jobqueueid: jobQueueId },
-    sql`workitems where jobid = ${jobId} order by wheelposition, id`,
+    sql`workitems where jobid = ${jobId} and ${condition} order by wheelposition, id`,
   )
 
 /** Only photos that the server does not have yet. */

@@ -1,7 +1,8 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, logInfo, logFailure, timedFault, type Failure } from '@/database/log'
-import { all, one, raw, run } from '@/database/query'
+import { all, listOfValues, one, raw, run } from '@/database/query'
+import { noteSeen, readSeen } from '@/jobs/seen'
 import { AddQueueItem } from './queue'
 import { copyInto, makeJobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
 
@@ -53,7 +54,19 @@ export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on
     const itemId = await CreateJobSnapshot(jobId, isComplete, tx)
     log('AddJobToUploadQueue', 'Adding Job Upload to uploadqueue')
     await AddQueueItem({ type: isComplete ? 'complete' : 'pause', jobId, itemId }, tx)
+    await noteSeen(jobId, await readSeen(jobId, tx), tx)
   }, on)
+}
+
+/** Brings the copies of a job up to date with its work at these wheels. */
+export async function renewCopies(jobId: string, wheels: readonly string[], tx: Queries) {
+  const failed = failure('renewCopies', `Failed to renew the copies of job ${jobId}`, 202, file)
+  const atWheels = sql<boolean>`wheelposition in ${listOfValues(wheels)}`
+  const copies = await all(tx.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId), failed)
+  for (const { id } of copies) {
+    await run(tx.deleteFrom('queue_workitems').where('jobqueueid', '=', id).where(atWheels), failed)
+    await run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, id, atWheels)), tx), failed)
+  }
 }
 
 const copyTables = [

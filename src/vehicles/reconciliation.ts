@@ -8,6 +8,7 @@ import { GetKorvelVehicleDetailsById, type KorvelVehicleRecord } from '@/server/
 import { CheckJobsForVehicleId, type TabletVehicleRecord } from './cache'
 import { renameVehicle } from './current'
 import { storeVehicle } from './download'
+import { axlesAt } from './jobVehicle'
 
 const registrationOf = ({ vrm, vehicleVRM }: KorvelVehicleRecord) => vrm ?? vehicleVRM ?? ''
 const isSame = (stored: Id, sent: number | null) => sent !== null && wholeNumber(stored) === sent
@@ -81,7 +82,11 @@ export async function UpdateJobVehicleIdAndVrm(
   record: KorvelVehicleRecord,
   tx: Queries,
 ) {
-  const vehicle = { vehicleid: record.vehicleId, vehiclevrm: encodeText(record.vehicleVRM ?? registrationOf(record)) }
+  const vehicle = {
+    vehicleid: record.vehicleId,
+    vehiclevrm: encodeText(record.vehicleVRM ?? registrationOf(record)),
+    osvaxleconfig: axlesAt(record.vehicleId),
+  }
   await run(
     tx.updateTable('jobs').set(vehicle).where('id', '=', job.id),
     failure('UpdateJobVehicleIdAndVrm', `Failed to update vehicle ID and VRM for job ${job.id}`, 205),

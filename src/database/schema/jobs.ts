@@ -83,6 +83,8 @@ export const jobTables = {
     resting: flag,
     /** The server's photos of it have been fetched. Never sent. */
     photosfetched: flag,
+    /** What the device has seen of it, as JSON: what others have changed since is found out by this. Never sent. */
+    seen: text,
   }),
 
   workitems: numbered({

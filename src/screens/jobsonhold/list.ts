@@ -5,6 +5,7 @@ import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { isOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
+import { readSentJobs, reopenJobs } from '@/jobs/reopened'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import { isServerThere } from '@/server/connection'
@@ -57,8 +58,10 @@ async function LoadCachedJobs(): Promise<ListedJob[]> {
 /** Null means that the server did not answer. */
 async function fetchServersJobs(): Promise<ListedJob[] | null> {
   if (!(await isServerThere())) return null
+  const sentBefore = await readSentJobs()
   const jobs = await nullIfFailed(LoadJobsOnHold())
   if (!jobs) return null
+  await reopenJobs(jobs, sentBefore)
   return jobs.map(job => ({
     jobId: String(job.jobId),
     companyJobId: String(job.companyJobId ?? job.jobId),

@@ -58,13 +58,30 @@ test("the server's list shows what is accepted, and not what has gone on here", 
   await held('2', 4, 1)
   await held('20', 24, 1)
   await held('5', 9, 1)
-  await held('6', 12, 3)
+  await held('6', 11, 3)
   await held('7', 9, 6)
   await held('9', 4, 6, 'true')
   await held('10', 11, 6, 'true')
   await held('11', 15, 1, 'true')
   await rows(`insert into queue_statusupdates (jobid, statusid) values ('8', 6), ('1', 4)`)
   expect(await marks()).toEqual(['1 2+ 3+ 4+ 7', '2 20 3 4 5 9 10 11'])
+})
+
+test('a completed job that the server still lists was opened again, unless it was sent while the server made its list', async () => {
+  await answers(list, [job(1, 4), job(2), job(3)])
+  for (const id of ['1', '2']) await held(id, 12, 1, 'true')
+  await held('3', 11, 1, 'true')
+  const server = await hold(list)
+  const marked = marks()
+  await server.isAsked()
+  await rows(`update jobs set status = 12 where id = '3'`)
+  await server.answer()
+  expect(await marked).toEqual(['1+ 2', '1'])
+  expect(await rows('select status, begun from jobs')).toEqual([
+    [4, null],
+    [1, null],
+    [12, 'true'],
+  ])
 })
 
 test('what the warehouse has refused the fitter is not accepted, and can be where the server gives it to him', async () => {

@@ -8,6 +8,7 @@ import { isSet } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { countsAsAccepted, isCutShort, isToDo } from '@/jobs/lists'
 import { GetListOfJobIds_ForListOfStatusIds, GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
+import { readSentJobs, reopenJobs } from '@/jobs/reopened'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
 import { isServerThere } from '@/server/connection'
@@ -211,8 +212,11 @@ export async function PopulateToDoList(): Promise<ToDoList> {
   // The answers that wait have to be read before the server makes its list. One that is sent while it does so would
   // otherwise be missing from both.
   const answersBefore = await readFittersAnswers()
+  const sentBefore = await readSentJobs()
   const available = await nullIfFailed(LoadJobsToDo())
-  return available ? buildOnlineList(available, answersBefore) : readOfflineList()
+  if (!available) return readOfflineList()
+  await reopenJobs(available, sentBefore)
+  return buildOnlineList(available, answersBefore)
 }
 
 /** With fitter statuses a job can't start before the fitter has told when he expects to be done. */

@@ -1,0 +1,228 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { asked, control, useBackOffice } from '~test/backOffice'
+import { keep, rows, useCreated, useMemory } from '~test/database'
+import { prompts } from '@/device/prompts'
+import { resumeJob } from '@/screens/jobsonhold/resume'
+import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
+import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
+import { ProcessUploadQueue } from '@/upload/pass'
+import { forgetSignOfLife } from '@/upload/reach'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { closeJob } from './currentJob'
+import { UpdateJobLocalCopy } from './updates'
+
+/** On hold on the server, with ordered work at A1, A2 and B1. */
+const jobId = '50014'
+const push = '/TabletAPI/CompleteOrPauseJob'
+const heartbeat = '/TabletAPI/SignalHeartbeat'
+
+beforeEach(() => useBackOffice())
+
+const resume = () => resumeJob(jobId, 2)
+
+async function close(isComplete = false) {
+  await rows(`update jobs set signaturestimestamp = ?`, Date.now())
+  await UpdateJobLocalCopy(jobId, isComplete, {})
+  await AddJobToUploadQueue(jobId, isComplete)
+  closeJob()
+}
+
+async function upload() {
+  forgetSignOfLife()
+  await ProcessUploadQueue(async () => true)
+}
+
+async function withoutSignal<Answer>(step: () => Promise<Answer>): Promise<Answer> {
+  await control('answers', { path: heartbeat, status: 0 })
+  const answer = await step()
+  await control('answers', { path: heartbeat })
+  return answer
+}
+
+/** Does the same on the device of a colleague, or of the office. */
+async function elsewhere(work: () => Promise<unknown>, isComplete = false) {
+  const here = keep()
+  useCreated()
+  await resume()
+  await work()
+  await close(isComplete)
+  await upload()
+  useMemory(here)
+}
+
+const fit = (wheel: string, depth: number) =>
+  rows(
+    `update workitems set treaddepthouter = ?, completeddate = 1 where wheelposition = ? and isparent = 'true'`,
+    depth,
+    wheel,
+  )
+const add = (wheel: string, depth: number) =>
+  rows(
+    `insert into workitems (jobid, workitemtypeid, isparent, wheelposition, treaddepthouter, completeddate) values (?, 1, 'true', ?, ?, 1)`,
+    jobId,
+    wheel,
+    depth,
+  )
+const remove = (wheel: string) => rows('delete from workitems where wheelposition = ?', wheel)
+const onServer = async () => {
+  const { workItemList } = await LoadJobDetails(jobId)
+  return workItemList!
+    .filter(({ IsParent }) => IsParent)
+    .map(({ WheelPosition, TreadDepth_Outer }) => `${WheelPosition} ${TreadDepth_Outer}`)
+    .sort()
+}
+const told = () => prompts.splice(0).map(prompt => 'text' in prompt && prompt.text)
+
+/** How far the fitter has got when somebody else comes to the job. */
+const states: Record<string, () => Promise<unknown>> = {
+  'in hand when the page ended': async () => {
+    await resume()
+    await fit('B1', 11)
+    closeJob()
+  },
+  'paused and sent': async () => {
+    await resume()
+    await fit('B1', 11)
+    await close()
+    await upload()
+  },
+  'paused and waiting': async () => {
+    await resume()
+    await fit('B1', 11)
+    await close()
+  },
+  refused: async () => {
+    await resume()
+    await fit('B1', 11)
+    await close()
+    await control('answers', { path: push, status: 400, times: 4 })
+    await upload()
+    prompts.splice(0)
+  },
+  'resumed after it was sent': async () => {
+    await resume()
+    await fit('B1', 11)
+    await close()
+    await upload()
+    await resume()
+    closeJob()
+  },
+}
+const cases = Object.keys(states).flatMap(state => [
+  [state, 'with a signal', (step: () => Promise<unknown>) => step()] as const,
+  [state, 'without a signal', withoutSignal] as const,
+])
+
+test.each(cases)(
+  '%s, then resumed %s: what others have done stays on the server beside the work of the fitter',
+  async (state, _, resuming) => {
+    await states[state]!()
+    await elsewhere(async () => {
+      await add('C1', 5)
+      await fit('A2', 6)
+      await rows(`update jobs set ordernumber = 'PO 2'`)
+    })
+    expect(await resuming(resume)).toHaveProperty('opens')
+    await fit('A1', 12)
+    await close()
+    await upload()
+    await upload()
+    expect(await onServer()).toEqual(['A1 12', 'A2 6', 'B1 11', 'C1 5'])
+    expect([(await LoadJobDetails(jobId)).orderNumber, told()]).toEqual(['PO 2', []])
+  },
+)
+
+test.each(cases.flatMap(([state, signal, resuming]) => [13, 15].map(end => [state, signal, end, resuming] as const)))(
+  '%s, then resumed %s: a job that has ended on the server (%i) has ended here, and is not opened again',
+  async (state, signal, end, resuming) => {
+    await states[state]!()
+    if (end === 15) await PushCancelJobUpdate(jobId)
+    else await elsewhere(() => fit('A2', 6), true)
+    const ended = await LoadJobDetails(jobId)
+    const resumed = await resuming(resume)
+    expect(resumed).toEqual(
+      signal === 'without a signal' ? { opens: 'job-main' } : end === 15 ? 'Cancellation' : 'Completion',
+    )
+    if (typeof resumed === 'object') {
+      await fit('A1', 12)
+      await close()
+    }
+    await upload()
+    await upload()
+    expect(await LoadJobDetails(jobId)).toEqual(ended)
+    expect(await rows('select status from jobs')).toEqual(end === 15 ? [] : [[12]])
+    expect(await rows('select id from uploadqueue')).toEqual([])
+    const hasLostWork = typeof resumed === 'object' || !/sent/.test(state)
+    expect(told()).toEqual(
+      hasLostWork ? [expect.stringMatching(/^Job \d+ \(VantroID: 50014\) was c.* by the office/)] : [],
+    )
+  },
+)
+
+test('what was deleted here stays deleted, also where the answer to the first upload was lost', async () => {
+  await resume()
+  await add('D1', 9)
+  await close()
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    const answer = await fetch(address, init)
+    if (address.includes(push)) throw new TypeError('Failed to fetch')
+    return answer
+  })
+  await upload()
+  vi.stubGlobal('fetch', fetch)
+  expect(await onServer()).toContain('D1 9')
+  await resume()
+  await remove('D1')
+  await remove('A1')
+  await close()
+  await upload()
+  await upload()
+  expect(await onServer()).toEqual(['A2 null', 'B1 7'])
+})
+
+test('ordered work that somebody has taken off, or moved to another wheel, does not come back', async () => {
+  await states['paused and sent']!()
+  await elsewhere(async () => {
+    await remove('A1')
+    await rows(`update workitems set wheelposition = 'C1' where wheelposition = 'A2'`)
+  })
+  await resume()
+  await close()
+  await upload()
+  expect(await onServer()).toEqual(['B1 11', 'C1 null'])
+})
+
+const findVehicle = '/TabletAPI/GetVehicle_ForVrmAndFleetNumber'
+test.each([
+  ['the fitter has not', 'finds it', false, '10009', 'null'],
+  ['the fitter has not', 'can not find it', false, '10009', 'null'],
+  ['the fitter has, too', 'finds it', true, '10010', '2S;2D;'],
+])(
+  'the office has given the job another vehicle, %s, and the device %s',
+  async (_, search, isMoved, vehicleId, axles) => {
+    await resume()
+    await ChangeVehicleOnKorvel(jobId, '10009')
+    if (search === 'can not find it') await control('answers', { path: findVehicle, body: null })
+    await rows(`update jobs set osvaxleconfig = '2S;2D;'`)
+    if (isMoved) await rows(`update jobs set vehicleid = '10010', hasVehicleChanged = 'true'`)
+    await close()
+    await asked()
+    await upload()
+    const { body } = (await asked()).find(({ path }) => path === push)!
+    expect(body).toMatchObject({ vehicleId, osvaxleconfig: axles })
+    expect((await LoadJobDetails(jobId)).vehicleId).toBe(Number(vehicleId))
+  },
+)
+
+test('a colleague has corrected the axles and worked at a new wheel: the work comes with its axle', async () => {
+  await resume()
+  await rows(`update jobs set osvaxleconfig = '2S;2D;'`)
+  await close()
+  await upload()
+  const { vehicleId } = await LoadJobDetails(jobId)
+  await pushOsvAxleConfig(vehicleId, '2S;2D;2D;')
+  await elsewhere(() => add('C1', 5))
+  await resume()
+  expect(await rows('select osvaxleconfig from jobs')).toEqual([['2S;2D;2D;']])
+})
