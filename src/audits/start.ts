@@ -5,6 +5,7 @@ import { decodeText, isSet, wholeNumber } from '@/database/text'
 import { currentJob, openAudit, openJob } from '@/jobs/currentJob'
 import { CreateNewJob } from '@/jobs/newJob'
 import type { RiskAnswers } from '@/jobs/riskAssessment'
+import { markOpened } from '@/jobs/steps'
 import { SetInspectionType } from '@/jobs/updates'
 import { newTemporaryJobId } from '@/upload/newJobs'
 import { GetVehicleDetailsById, type TabletVehicleRecord } from '@/vehicles/cache'
@@ -116,6 +117,7 @@ export async function ResumeInspection(vehicleId: string): Promise<ScreenName | 
     const inspection = ofVehicle.findLast(canResume)
     if (!audit || !inspection) return null
     await SetInspectionType(inspection.id, false, false, tx)
+    await markOpened(inspection.id, tx)
     return { vehicle, audit, inspection }
   })
   if (!resumed) return null

@@ -36,7 +36,15 @@ test.each([
   ['one that the server has refused again', `insert into pending_newvehicles (id, refusals) values ('T1', 2)`, 0, true],
   ['an item of the queue', `insert into uploadqueue (jobid) values ('7')`, 1, false],
   ['a job that the server has refused', `insert into jobs (id, status, synced) values ('7', 9, 'false')`, 0, false],
-  ['a job in hand', `insert into jobs (id, status, begun) values ('7', 4, 'true')`, 0, true],
+  ['a job in hand', `insert into jobs (id, status, begun) values ('7', 4, 'true')`, 0, false],
+  ['a job in hand that was made here', `insert into jobs (id) values ('7')`, 0, false],
+  ['an accepted job', `insert into jobs (id, status) values ('7', 4)`, 0, true],
+  [
+    'a job on hold that was sent',
+    `insert into jobs (id, status, begun, resting, synced) values ('7', 9, 'true', 'true', 'true')`,
+    0,
+    true,
+  ],
 ])('%s: what can be sent, and whether all is synced', async (_, waits, sendable, isSynced) => {
   await rows(waits)
   expect([await counts.GetCountOfAllItemsAwaitingUpload(), await counts.isAllSynced()]).toEqual([sendable, isSynced])

@@ -4,7 +4,7 @@ import { JobStatus, WorkClass } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { count } from '@/database/query'
 import { GetNumberOfItems_ForTableName } from '@/database/rowCounts'
-import { isAuditOnHold, isOnHold, isToDo } from './lists'
+import { isAuditOnHold, isInHand, isOnHold, isToDo } from './lists'
 import { withoutWheel } from './workItems'
 
 const jobCounter =
@@ -44,6 +44,8 @@ export const GetCountOfUnsyncedJobs = jobCounter(
   'unsynced jobs stored in cache',
   sql`synced <> 'true'`,
 )
+
+const GetCountOfJobsInHand = jobCounter('GetCountOfJobsInHand', 'jobs that are worked at', isInHand)
 
 export const GetCountOfWorkItems_ForJobId = (jobId: string, on: Queries = database) =>
   count(
@@ -105,6 +107,12 @@ export const GetCountOfAllItemsAwaitingUpload = async (on: Queries = database) =
   (await GetCountOfWaitingVehicles(on)) +
   (await GetCountOfItemsInUploadQueue(on))
 
-/** Has the server everything? A job that it has refused is not synced, although there is nothing to send. */
+/**
+ * Has the server everything? A job that it has refused and one that is worked at are not synced, although there is
+ * nothing to send.
+ */
 export const isAllSynced = async (on: Queries = database) =>
-  (await GetCountOfAllItemsAwaitingUpload(on)) + (await GetCountOfUnsyncedJobs(on)) === 0
+  (await GetCountOfAllItemsAwaitingUpload(on)) +
+    (await GetCountOfUnsyncedJobs(on)) +
+    (await GetCountOfJobsInHand(on)) ===
+  0

@@ -17,8 +17,7 @@ export type Hindrance =
   /** The job belongs to somebody else. */
   'notAllocated' | 'notDownloaded' | 'noVehicle'
 
-export const isHindrance = (outcome: ServerJobRecord | Hindrance | null): outcome is Hindrance =>
-  typeof outcome === 'string'
+export const isHindrance = (outcome: object | Hindrance | null): outcome is Hindrance => typeof outcome === 'string'
 
 /**
  * Null means that the job is still the fitter's. A server that does not answer is treated like no connection: the work

@@ -35,6 +35,9 @@ export const isToDo = sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) an
  */
 export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and ${hasNotEnded})`
 
+/** The fitter works at it, or the page has ended while he did. Its work is on this device only. */
+export const isInHand = sql<SqlBool>`(status is null or begun is 'true' and resting is not 'true' and ${hasNotEnded})`
+
 /** The fitter finds these jobs under "Jobs On Hold". */
 export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isCutShort})
   and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`

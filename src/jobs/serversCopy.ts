@@ -259,10 +259,8 @@ export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
     if (copy === 'none') return void (await storeJob(job, tx))
     const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
     const seen = (await readSeen(jobId, tx)) ?? (copy === 'own' ? null : nothingSeen)
-    const changed =
-      copy === 'untouched'
-        ? [...held.map(placeOf), ...listedWork(job).map(placeOnServer)]
-        : [...(await placesWithNews(job, held, tx)), ...placesWithDeletions(job, held)]
+    const changed = [...(await placesWithNews(job, held, tx)), ...placesWithDeletions(job, held)]
+    if (copy === 'untouched') changed.push(...listedWork(job).map(placeOnServer))
     const places = new Set(copy === 'own' ? changed.filter(place => isServers(place, job, held, seen)) : changed)
     await renewOrder(jobId, await readOrderChanges(job, seen, tx), tx)
     if (copy === 'untouched' || places.size || (await hasOtherVehicle(job, tx))) {

@@ -40,17 +40,21 @@ export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = d
     await AddQueuedStatusUpdate(jobId, JobStatus.Started, {}, tx)
   }, on)
 
+/** From now on the fitter works on the device's copy, so it is no longer replaced by the server's. */
+export const markOpened = (jobId: string, on: Queries) =>
+  changeJob(
+    jobId,
+    { begun: 'true', resting: 'false' },
+    failure('markResumed', 'Failed to mark job as resumed', 202),
+    on,
+  )
+
 /**
  * The status stays until the job is paused or ended: the device's copy can be one that was only accepted, while the job
  * was paused on another device.
  */
 export const markResumed = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
-    await changeJob(
-      jobId,
-      { begun: 'true', resting: 'false' },
-      failure('markResumed', 'Failed to mark job as resumed', 202),
-      tx,
-    )
+    await markOpened(jobId, tx)
     await AddQueuedStatusUpdate(jobId, JobStatus.Resumed, {}, tx)
   }, on)

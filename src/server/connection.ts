@@ -58,5 +58,5 @@ export async function askForServer(): Promise<boolean> {
 }
 
 /** Gives null where the answer takes longer than 10 seconds, for work that can go on with the device's own data. */
-export const nullIfSlow = <Answer>(answer: Promise<Answer>): Promise<Answer | null> =>
-  Promise.race([answer, new Promise<null>(resolve => setTimeout(resolve, longestWait, null))])
+export const nullIfSlow = <Answer>(answer: Promise<Answer>, limit = longestWait): Promise<Answer | null> =>
+  Promise.race([answer, new Promise<null>(resolve => setTimeout(resolve, limit, null))])

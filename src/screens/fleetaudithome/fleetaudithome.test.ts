@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { breakAfter, mend, rows } from '~test/database'
-import { currentJob, openJob } from '@/jobs/currentJob'
+import { ResumeInspection } from '@/audits/start'
+import { currentJob, openAudit, openJob } from '@/jobs/currentJob'
 import { silence } from '@/server/transport'
+import { ProcessUploadQueue } from '@/upload/pass'
 import { CheckForJobStatusDiscrepancy, PopulateAuditsOnHold, PopulateAuditsToDo } from './list'
 import { AcceptAudit, deleteAudit, RejectAudit, ResumeFleetAudit } from './steps'
 
@@ -202,6 +204,48 @@ test('an audit that only the server has is resumed whole, or not at all; one of 
   await ResumeFleetAudit('T_1')
   expect([currentJob().id, (await updates()).map(([id]) => id)]).toEqual(['T_1', ['1', 'T_1']])
   expect(await ResumeFleetAudit('77')).toBe('notDownloaded')
+})
+
+test('what was inspected on a second device is there when the audit is resumed on the first, beside the work done here', async () => {
+  const work = (WorkItemId: number, JobId: number, WheelPosition: string, TreadDepth_Outer: number) => ({
+    WorkItemId,
+    JobId,
+    WheelPosition,
+    TreadDepth_Outer,
+    WorkItemTypeId: 27,
+    IsParent: true,
+    CompletedDate: 1,
+  })
+  const inspection = (id: number, ...workItemList: object[]) => record(id, 5, 9, { vehicleId: id, workItemList })
+  await answers(audits, [record(1, 4, 9), record(2, 5, 9), record(3, 5, 9)])
+  await rows(`insert into cache_vehicledata (id, fleetid) values ('2', 100), ('3', 100)`)
+  const onServer = (second: object, third = inspection(3)) => answers(details, record(1, 4, 9), second, third)
+  const held = async () =>
+    (await rows('select jobid, wheelposition, treaddepthouter from workitems order by 1, 2')).map(row => row.join(' '))
+
+  await onServer(inspection(2, work(21, 2, 'A1', 8)))
+  await ResumeFleetAudit('1')
+  await onServer(inspection(2, work(21, 2, 'A1', 5)), inspection(3, work(31, 3, 'A1', 6)))
+  await ResumeFleetAudit('1')
+  expect(await held()).toEqual(['2 A1 5', '3 A1 6'])
+
+  expect(await ResumeInspection('2')).not.toBeNull()
+  await rows(`update workitems set treaddepthouter = 11 where jobid = '2'`)
+  openAudit('1')
+  await onServer(inspection(2, work(21, 2, 'A1', 4), work(22, 2, 'B1', 7)))
+  await ResumeFleetAudit('1')
+  expect(await held()).toEqual(['2 A1 11', '2 B1 7', '3 A1 6'])
+})
+
+test('an audit that has ended on the server has ended here', async () => {
+  await rows(
+    `insert into jobs (id, status, jobtypeid, fleetid, synced, resting, begun) values ('1', 9, 4, 100, 'true', 'true', 'true')`,
+  )
+  await answers(audits, [])
+  await answers(details, record(1, 4, 13))
+  expect(await ResumeFleetAudit('1')).toBe('notAllocated')
+  await ProcessUploadQueue(async () => true)
+  expect([await rows('select id, status from jobs'), await updates()]).toEqual([[['1', 12]], []])
 })
 
 test('an audit is deleted through the queue; one that only the server has, by the server or not at all', async () => {

@@ -1,10 +1,11 @@
 import type { ScreenName } from '@/device/page'
 import { cancelAudit } from '@/audits/closing'
-import { CheckForChildJobs } from '@/audits/inspections'
+import { CheckForChildJobs, isSent } from '@/audits/inspections'
 import { UpdateChildJobType } from '@/audits/jobs'
 import { transaction } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
+import { isServerId } from '@/database/text'
 import { openAudit } from '@/jobs/currentJob'
 import {
   downloadFleetAndVehicle,
@@ -13,15 +14,16 @@ import {
   isHindrance,
   type Hindrance,
 } from '@/jobs/download'
-import { hasEnded } from '@/jobs/lists'
+import { hasEnded, isClosed } from '@/jobs/lists'
 import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
-import { storeJob } from '@/jobs/saveLocally'
+import { takeServersCopy } from '@/jobs/serversCopy'
 import { changeJob } from '@/jobs/updates'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { GetKorvelPausedFleetAuditJobs } from '@/server/audits'
-import { CheckConnectionToServer, isServerThere } from '@/server/connection'
+import { CheckConnectionToServer, isServerThere, nullIfSlow } from '@/server/connection'
 import { CallFailed, nullIfFailed } from '@/server/failures'
 import { PushCancelJobUpdate, type ServerJobRecord } from '@/server/jobs'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { hideAudit, type AuditToDo } from './list'
 
@@ -51,17 +53,17 @@ async function fetchVehicles(jobs: readonly JobToFetch[], isOlderCopyFine: boole
 }
 
 /**
- * Stores the missing jobs of an audit, and tells the server that the fitter works on it. Its own status stays. Gives
- * the audit's id, or null if the office has ended the audit, which an upload can have learnt meanwhile.
+ * Takes over what counts of the server's jobs, and tells the server that the fitter works on the audit. Its own status
+ * stays. Gives the audit's id, or null if the office has ended the audit, which an upload can have learnt meanwhile.
  */
-const beginAudit = (auditId: string, missing: readonly ServerJobRecord[]) =>
+const beginAudit = (auditId: string, onServer: readonly ServerJobRecord[]) =>
   transaction(async tx => {
-    for (const job of missing) await storeJob(job, tx)
+    for (const job of onServer) await takeServersCopy(job, tx)
     const { audit, inspections } = await CheckForChildJobs(auditId, tx)
     if (!audit || hasEnded(audit.status)) return null
     await changeJob(
       audit.id,
-      { isFleetAuditParent: 'true', begun: 'true' },
+      { isFleetAuditParent: 'true', begun: 'true', resting: 'false' },
       failure('UpdateIsFleetAuditParent', 'Failed to mark the audit', 202, 'fleetaudithome'),
       tx,
     )
@@ -103,21 +105,42 @@ async function downloadAudit(auditId: string): Promise<ServerJobRecord[] | Hindr
   const onServer = await nullIfFailed(GetKorvelPausedFleetAuditJobs())
   if (!onServer) return 'notDownloaded'
   const inspections = onServer.paused.all.filter(({ referralParentJobId }) => String(referralParentJobId) === auditId)
-  const jobs: ServerJobRecord[] = []
-  for (const id of [auditId, ...inspections.map(({ jobId }) => String(jobId))]) {
-    const job = await downloadJob(id)
-    if (!isHindrance(job)) jobs.push(job)
-    // Without an inspection that is now somebody else's the audit can go on.
-    else if (job !== 'notAllocated' || id === auditId) return job
-  }
-  return jobs
+  const [audit, ...others] = await Promise.all(
+    [auditId, ...inspections.map(({ jobId }) => String(jobId))].map(downloadJob),
+  )
+  // Without an inspection that is now somebody else's the audit can go on.
+  const jobs = [audit!, ...others.filter(job => job !== 'notAllocated')]
+  return jobs.find(isHindrance) ?? (jobs as ServerJobRecord[])
 }
+
+/** So long the fitter waits for what others have done at an audit that the device has. */
+const longestWait = 3000
+
+/** Fetches what the server has of an audit that the device has too. Gives nothing where that takes long. */
+async function downloadHeldAudit(auditId: string): Promise<ServerJobRecord[]> {
+  if (!isServerId(auditId)) return []
+  const download = async () => ((await isServerThere()) ? downloadAudit(auditId) : [])
+  const jobs = await nullIfSlow(nullIfFailed(download()), longestWait)
+  return jobs && !isHindrance(jobs) ? jobs : []
+}
+
+/** The upload finds that the audit has ended on the server, and ends it here with its inspections. */
+const endHeldAudit = (auditId: string) =>
+  transaction(async tx => {
+    const { inspections } = await CheckForChildJobs(auditId, tx)
+    const unsent = inspections.filter(inspection => !isSent(inspection))
+    for (const id of [...unsent.map(({ id }) => id), auditId]) await AddJobToUploadQueue(id, false, tx)
+  })
 
 /** Resumes an audit. One that the device has needs no connection. */
 export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance> {
   const auditOfDevice = await GetTabletJobById(rowId)
-  const missing = auditOfDevice ? [] : await downloadAudit(rowId)
-  if (typeof missing === 'string') return missing
+  const onServer = auditOfDevice ? await downloadHeldAudit(auditOfDevice.id) : await downloadAudit(rowId)
+  if (isHindrance(onServer)) return onServer
+  if (auditOfDevice && onServer[0] && isClosed(onServer[0])) {
+    await endHeldAudit(auditOfDevice.id)
+    return 'notAllocated'
+  }
   const inspections = (await CheckForChildJobs(auditOfDevice?.id ?? rowId)).inspections.map(
     ({ id, fleetid, vehicleid, jobtypeid }) => ({
       jobId: id,
@@ -126,8 +149,8 @@ export async function ResumeFleetAudit(rowId: string): Promise<Begun | Hindrance
       jobTypeId: jobtypeid!,
     }),
   )
-  const withoutVehicle = await fetchVehicles([...missing, ...inspections], true)
-  const auditId = await beginAudit(rowId, missing)
+  const withoutVehicle = await fetchVehicles([...onServer, ...inspections], true)
+  const auditId = await beginAudit(rowId, onServer)
   if (!auditId) return 'notAllocated'
   logStep('button_start on click', `Resumed job ${auditId}`)
   return { opens: openAudit(auditId), withoutVehicle }
