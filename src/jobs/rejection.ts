@@ -42,3 +42,10 @@ export const markJobRejected = (
       )
     await DeleteJobStockDepotsByJobId(jobId, tx)
   }, on)
+
+/** Deletes a job that is no longer the fitter's. */
+export const deleteForeignJob = (jobId: string, on: Queries = database) =>
+  transaction(async tx => {
+    await DeleteJob_ForJobId(jobId, tx)
+    await DeleteJobStockDepotsByJobId(jobId, tx)
+  }, on)

@@ -86,7 +86,7 @@ test('what was begun here is not to do; more than before is heard, where it is w
     await UpdateJobsToDoCounter(counters, wanted)
     return [counters.toDo, beep.mock.calls.length]
   }
-  expect(await heard(true, 7, 8, 20, 21, 40)).toEqual([2, 0])
+  expect(await heard(true, 7, 8, 20, 40)).toEqual([2, 0])
   expect(await heard(true, 20, 40, 41)).toEqual([3, 1])
   expect(await heard(true, 20, 41)).toEqual([2, 0])
   expect(await heard(false, 20, 40, 41)).toEqual([3, 0])
@@ -95,6 +95,17 @@ test('what was begun here is not to do; more than before is heard, where it is w
   // The fitter has rejected this job, and the server has yet to hear of it.
   await rows(`insert into queue_statusupdates (jobid, statusid) values ('41', 6)`)
   expect(await heard(true, 40, 41)).toEqual([1, 0])
+})
+
+test('what others have done counts: a completed job that was opened again is to do, and one that was ended is not on hold', async () => {
+  await answers(toDo, [21])
+  await UpdateJobsToDoCounter(counters, false)
+  await rows(`insert into jobs (id, status, jobtypeid, begun, resting, synced) values
+    ('51', 9, 1, 'true', 'true', 'true'), ('52', 9, 1, 'true', 'true', 'true')`)
+  await answers('/TabletAPI/GetJobDetails_ForJobId', { jobId: 51, jobStatusId: 13 }, { jobId: 52, jobStatusId: 4 })
+  await UpdateJobsOnHoldCounter(counters)
+  expect(counters).toMatchObject({ toDo: 1, onHold: 3 })
+  expect(await rows('select jobid, type from uploadqueue')).toEqual([['51', 'pause']])
 })
 
 test('completed jobs of every type, and casings that are free on the van', async () => {

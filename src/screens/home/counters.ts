@@ -10,8 +10,9 @@ import {
 } from '@/jobs/counts'
 import { GetIdsOfJobsOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere, GetListOfJobIds_ForListOfStatusIds } from '@/jobs/lookups'
+import { endClosedJobs, readSentJobs } from '@/jobs/serversLists'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
-import { isServerThere } from '@/server/connection'
+import { isServerThere, nullIfSlow } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { GetListOfAvailableJobIds, GetNumberOfJobsOnHold } from '@/server/jobs'
 import { GetCasingsCount } from '@/stock/casings'
@@ -39,7 +40,9 @@ const isOffline = async () => !(await isServerThere())
  * server may not know that yet.
  */
 async function countJobsOnHold(): Promise<number> {
-  const ids = new Set([...(await GetNumberOfJobsOnHold()), ...(await GetIdsOfJobsOnHold())])
+  const onServer = await GetNumberOfJobsOnHold()
+  await nullIfSlow(endClosedJobs(onServer))
+  const ids = new Set([...onServer, ...(await GetIdsOfJobsOnHold())])
   for (const endedId of await GetIdsOfJobsEndedHere()) ids.delete(endedId)
   return ids.size
 }
@@ -66,14 +69,17 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
     return
   }
   const before = counters.toDo
+  const sentBefore = await readSentJobs()
   const available = await GetListOfAvailableJobIds(false)
   const idsNotToDo = new Set([
     ...(await GetListOfJobIds_ForListOfStatusIds(pausedOrSent)),
     ...(await GetIdsOfJobsOnHold()),
     ...(await GetIdsOfJobsEndedHere()),
   ])
-  // If the server still lists a job that the warehouse has refused to the fitter, he can accept it again.
-  for (const refusedId of await GetListOfJobIds_ForListOfStatusIds([JobStatus.Rejected])) idsNotToDo.delete(refusedId)
+  // If the server still lists a job that the warehouse has refused to the fitter, he can accept it again. A completed
+  // one was opened again by the office.
+  const refused = await GetListOfJobIds_ForListOfStatusIds([JobStatus.Rejected])
+  for (const id of [...refused, ...sentBefore]) idsNotToDo.delete(id)
   counters.toDo = available.filter(id => !idsNotToDo.has(id)).length
   if (audioAlert && before && counters.toDo > before) await beep()
 }

@@ -5,10 +5,10 @@ import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { isOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
-import { readSentJobs, reopenJobs } from '@/jobs/reopened'
+import { endClosedJobs, readSentJobs, reopenJobs } from '@/jobs/serversLists'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
-import { isServerThere } from '@/server/connection'
+import { isServerThere, nullIfSlow } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { timeOrNull, LoadJobsOnHold, serverTime } from '@/server/jobs'
 
@@ -62,6 +62,7 @@ async function fetchServersJobs(): Promise<ListedJob[] | null> {
   const jobs = await nullIfFailed(LoadJobsOnHold())
   if (!jobs) return null
   await reopenJobs(jobs, sentBefore)
+  await nullIfSlow(endClosedJobs(jobs.map(({ jobId }) => String(jobId))))
   return jobs.map(job => ({
     jobId: String(job.jobId),
     companyJobId: String(job.companyJobId ?? job.jobId),
@@ -77,8 +78,8 @@ async function fetchServersJobs(): Promise<ListedJob[] | null> {
  * the server may not know that yet.
  */
 async function collectJobs(): Promise<ListedJob[]> {
-  const cachedJobs = await LoadCachedJobs()
   const serversJobs = await fetchServersJobs()
+  const cachedJobs = await LoadCachedJobs()
   if (!serversJobs) return cachedJobs
   const idsOnServer = new Set(serversJobs.map(({ jobId }) => jobId))
   const onlyOnDevice = cachedJobs.filter(({ jobId }) => !idsOnServer.has(jobId))

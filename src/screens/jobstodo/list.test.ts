@@ -11,6 +11,7 @@ afterAll(() => void (process.env.TZ = zone))
 
 const list = '/TabletAPI/GetAvailableJobs_ForFitterId'
 const heartbeat = '/TabletAPI/SignalHeartbeat'
+const allocation = '/KorvelAPI/JobAllocationCheck'
 const received = '/TabletAPI/UpdateStatus_ReceivedByDevice_ForListOfJobs'
 
 beforeEach(async () => {
@@ -42,6 +43,7 @@ const marks = async () => {
 }
 
 test("the server's list shows what is accepted, and not what has gone on here", async () => {
+  await answers(allocation, true)
   await answers(list, [
     job(1),
     job(2),
@@ -99,6 +101,7 @@ test('an accepted audit of which the server has yet to hear stays accepted', asy
 })
 
 test("accepted audits that are no longer the fitter's go, with their work; all else stays", async () => {
+  await answers(allocation, true)
   await answers(list, [job(1, 4, { jobTypeId: 4 }), job(2, 1, { jobTypeId: 5 })])
   for (const [id, type] of [
     ['1', 4],
@@ -115,6 +118,28 @@ test("accepted audits that are no longer the fitter's go, with their work; all e
   expect((await rows('select id from jobs order by id')).flat()).toEqual(['1', '4', '5', '6', '7'])
   expect(await rows('select jobid from workitems')).toEqual([['4']])
 })
+
+test.each([
+  ['the server says so', { body: false }, '', []],
+  ['it is still his', { body: true }, '', ['50']],
+  ['the server fails', { status: 500 }, '', ['50']],
+  ['something of it waits', { body: false }, `insert into uploadqueue (jobid, type) values ('50', 'status')`, ['50']],
+  ['he has begun it', { body: false }, `update jobs set begun = 'true'`, ['50']],
+])(
+  'an accepted job that the office has taken back is gone, with its stock, only where %s',
+  async (_, answer, state, left) => {
+    await control('answers', { path: allocation, ...answer })
+    await answers(list, [])
+    await held('50', 4, 1)
+    await rows(`insert into cache_vehiclestock (itemId, jobId) values (1, '50')`)
+    if (state) await rows(state)
+    await PopulateToDoList()
+    expect([(await rows('select id from jobs')).flat(), await rows('select jobId from cache_vehiclestock')]).toEqual([
+      left,
+      [[left[0] ?? null]],
+    ])
+  },
+)
 
 test('an audit that is accepted while the server makes its list stays', async () => {
   const server = await hold(list)

@@ -8,10 +8,10 @@ import { isSet } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
 import { countsAsAccepted, isCutShort, isToDo } from '@/jobs/lists'
 import { GetListOfJobIds_ForListOfStatusIds, GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
-import { readSentJobs, reopenJobs } from '@/jobs/reopened'
+import { forgetRecalledJobs, readSentJobs, reopenJobs } from '@/jobs/serversLists'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
-import { isServerThere } from '@/server/connection'
+import { isServerThere, nullIfSlow } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
 
@@ -216,6 +216,7 @@ export async function PopulateToDoList(): Promise<ToDoList> {
   const available = await nullIfFailed(LoadJobsToDo())
   if (!available) return readOfflineList()
   await reopenJobs(available, sentBefore)
+  await nullIfSlow(forgetRecalledJobs(available.map(({ jobId }) => String(jobId))))
   return buildOnlineList(available, answersBefore)
 }
 

@@ -3,14 +3,13 @@ import { transaction } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { alertFailure } from '@/database/log'
 import { encodeText } from '@/database/text'
-import { DeleteJob_ForJobId } from '@/jobs/deletion'
-import { markJobRejected, type Rejection } from '@/jobs/rejection'
+import { deleteForeignJob, markJobRejected, type Rejection } from '@/jobs/rejection'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { askForServer } from '@/server/connection'
 import { CallFailed } from '@/server/failures'
 import { isJobAllocated } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
-import { DeleteJobStockDepotsByJobId, DeleteRequestByJobId } from '@/stock/requests'
+import { DeleteRequestByJobId } from '@/stock/requests'
 
 type RejectionOutcome =
   /** The job is to leave the list: it is rejected, or it was no longer the fitter's. */
@@ -66,10 +65,7 @@ export async function RejectJob(
       if (inBulk) await DeleteRequestByJobId(jobId, tx)
     })
   } else {
-    await transaction(async tx => {
-      await DeleteJob_ForJobId(jobId, tx)
-      await DeleteJobStockDepotsByJobId(jobId, tx)
-    })
+    await deleteForeignJob(jobId)
   }
   return 'rejected'
 }
