@@ -159,10 +159,8 @@ test.each(cases.flatMap(([state, signal, resuming]) => [13, 15].map(end => [stat
   },
 )
 
-test('what was deleted here stays deleted, also where the answer to the first upload was lost', async () => {
-  await resume()
-  await add('D1', 9)
-  await close()
+/** The server gets the upload, but its answer does not arrive. */
+async function uploadWithoutAnswer() {
   const { fetch } = globalThis
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     const answer = await fetch(address, init)
@@ -171,14 +169,45 @@ test('what was deleted here stays deleted, also where the answer to the first up
   })
   await upload()
   vi.stubGlobal('fetch', fetch)
-  expect(await onServer()).toContain('D1 9')
+}
+
+test('what was deleted or changed back here stays so, also where the answer to the first upload was lost', async () => {
+  const { orderNumber } = await LoadJobDetails(jobId)
+  await resume()
+  await add('D1', 9)
+  await rows(`update jobs set ordernumber = 'PO 9'`)
+  await close()
+  await uploadWithoutAnswer()
+  expect([await onServer(), (await LoadJobDetails(jobId)).orderNumber]).toMatchObject([
+    expect.arrayContaining(['D1 9']),
+    'PO 9',
+  ])
   await resume()
   await remove('D1')
   await remove('A1')
+  await rows(`update jobs set ordernumber = ?`, orderNumber)
   await close()
   await upload()
   await upload()
-  expect(await onServer()).toEqual(['A2 null', 'B1 7'])
+  expect([await onServer(), (await LoadJobDetails(jobId)).orderNumber]).toEqual([['A2 null', 'B1 7'], orderNumber])
+})
+
+test('while the fitter has the job open, news of others waits, and so does the upload', async () => {
+  await resume()
+  await close()
+  await elsewhere(() => add('C1', 5))
+  await withoutSignal(resume)
+  await upload()
+  expect([await rows(`select id from workitems where wheelposition = 'C1'`), await onServer()]).toMatchObject([
+    [],
+    expect.arrayContaining(['C1 5']),
+  ])
+  // His form for the same wheel was open.
+  await add('C1', 12)
+  await close()
+  await upload()
+  await upload()
+  expect(await onServer()).toEqual(['A1 9', 'A2 null', 'B1 7', 'C1 12'])
 })
 
 test('ordered work that somebody has taken off, or moved to another wheel, does not come back', async () => {
@@ -214,6 +243,13 @@ test.each([
     expect((await LoadJobDetails(jobId)).vehicleId).toBe(Number(vehicleId))
   },
 )
+
+test('the office gives a job on hold another vehicle: the fitter finds it there', async () => {
+  await states['paused and sent']!()
+  await ChangeVehicleOnKorvel(jobId, '10009')
+  await resume()
+  expect(await rows('select vehicleid from jobs')).toEqual([[10_009]])
+})
 
 test('a colleague has corrected the axles and worked at a new wheel: the work comes with its axle', async () => {
   await resume()
