@@ -21,7 +21,7 @@ beforeEach(() => useBackOffice())
 const resume = () => resumeJob(jobId, 2)
 
 async function close(isComplete = false) {
-  await rows(`update jobs set signaturestimestamp = ?`, Date.now())
+  if (isComplete) await rows(`update jobs set signaturestimestamp = ?`, Date.now())
   await UpdateJobLocalCopy(jobId, isComplete, {})
   await AddJobToUploadQueue(jobId, isComplete)
   closeJob()

@@ -20,7 +20,7 @@ import {
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { CheckIfJobExists } from './lookups'
-import { noteSeen, nothingSeen, orderOf, withOrder } from './seen'
+import { describeJob, noteSeen, nothingSeen, orderOf, withOrder } from './seen'
 import { GetWorkItemId_ForApiId } from './workItems'
 
 /** Gives milliseconds, or 0 without a date. */
@@ -198,7 +198,8 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       job.torqueWrenchNumber ?? '',
       tx,
     )
-    await noteSeen(String(job.jobId), withOrder(nothingSeen, orderOf(row)), tx)
+    const jobId = String(job.jobId)
+    await noteSeen(jobId, withOrder(nothingSeen, orderOf(row)), await describeJob(jobId, tx), tx)
     return true
   }, on)
 

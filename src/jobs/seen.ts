@@ -1,8 +1,9 @@
 import type { Selectable } from 'kysely'
 import type { Queries } from '@/database/connection'
 import { failure } from '@/database/log'
-import { all, one } from '@/database/query'
+import { all, one, raw } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
+import { describeEntries, describeWork } from '@/upload/snapshotLists'
 import { changeJob } from './updates'
 
 /** Columns of a job that the fitter fills in and the office can change too. */
@@ -16,17 +17,30 @@ export const orderOf = (job: Partial<Pick<Selectable<Schema['jobs']>, OrderColum
   location: job.location ?? '',
 })
 
-/** What the device has seen of a job. By this it finds out what somebody else has changed since. */
+/** A job as texts that can be compared. */
+interface Described {
+  /** The work at each wheel. */
+  work: Record<string, string>
+  /** What was entered for the job as a whole. */
+  entries: string
+}
+
+/** What the device has seen of a job. This tells what the fitter has changed since, and what somebody else has. */
 export interface Seen {
-  /** Every wheel that ever had work here. If one has none now, that was deleted here. */
-  wheels: string[]
+  /**
+   * The work at each wheel that ever had some here, as the server last had it. Null means that the server may not have
+   * got it.
+   */
+  work: Record<string, string | null>
+  /** What was entered for the job as a whole, as the server last had it. */
+  entries?: string
   /** The order as the server last had it. */
   order: Partial<Order>
   /** The order as it was sent since. */
   sentOrder: Partial<Order>
 }
 
-export const nothingSeen: Seen = { wheels: [], order: {}, sentOrder: {} }
+export const nothingSeen: Seen = { work: {}, order: {}, sentOrder: {} }
 
 /** The server has these values now. What was sent before is out of date once it has others than before. */
 export const withOrder = (seen: Seen, order: Order): Seen => ({
@@ -47,18 +61,30 @@ export async function readSeen(jobId: string, on: Queries): Promise<Seen | null>
   return job?.seen ? (JSON.parse(job.seen) as Seen) : null
 }
 
-/** Call it with each change of work that the server can get to know: the wheels of the job are added. */
-export async function noteSeen(jobId: string, seen: Seen | null, tx: Queries) {
+/** Reads a job as it is now, or as it is in a copy that waits for upload. */
+export async function describeJob(jobId: string, on: Queries, copyId?: number): Promise<Described> {
+  const wheels = await all(raw(describeWork(jobId, copyId), on), notRead)
+  const job = await one(raw(describeEntries(jobId, copyId), on), notRead)
+  return { work: Object.fromEntries(wheels.map(({ wheel, work }) => [wheel, work])), entries: job?.entries ?? '' }
+}
+
+/** `onServer` is what the server is known to have: the work at some wheels, and the entries where they are given. */
+export async function noteSeen(jobId: string, seen: Seen | null, onServer: Partial<Described>, tx: Queries) {
   if (!seen) return
-  const work = await all(
-    tx.selectFrom('workitems').select('wheelposition').distinct().where('jobid', '=', jobId),
-    notRead,
-  )
-  const wheels = new Set([...seen.wheels, ...work.map(({ wheelposition }) => wheelposition ?? '')])
+  const wheels = Object.keys((await describeJob(jobId, tx)).work)
+  const work = { ...Object.fromEntries(wheels.map(wheel => [wheel, null])), ...seen.work, ...onServer.work }
   await changeJob(
     jobId,
-    { seen: JSON.stringify({ ...seen, wheels: [...wheels] }) },
+    { seen: JSON.stringify({ ...seen, ...onServer, work }) },
     failure('noteSeen', 'Failed to note what was seen of a job', 202),
     tx,
   )
+}
+
+/** Notes that the server has got a copy of the job. Work that is missing there was deleted, and stays the fitter's. */
+export async function noteSent(jobId: string, copyId: number, order: Order, tx: Queries) {
+  const seen = await readSeen(jobId, tx)
+  if (!seen) return
+  const work = Object.fromEntries(Object.keys(seen.work).map(wheel => [wheel, null]))
+  await noteSeen(jobId, { ...seen, work, sentOrder: order }, await describeJob(jobId, tx, copyId), tx)
 }

@@ -10,7 +10,17 @@ import { renewCopies } from '@/upload/snapshots'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { currentJob } from './currentJob'
 import { buildRow, jobRow, SaveWorkItemDetailsLocally, storeJob, workItemRow, type WorkItemRow } from './saveLocally'
-import { noteSeen, nothingSeen, orderColumns, orderOf, readSeen, withOrder, type OrderColumn, type Seen } from './seen'
+import {
+  describeJob,
+  noteSeen,
+  nothingSeen,
+  orderColumns,
+  orderOf,
+  readSeen,
+  withOrder,
+  type OrderColumn,
+  type Seen,
+} from './seen'
 import { changeJob } from './updates'
 import { GetWorkitemsByJobId, withoutWheel, type WorkItem } from './workItems'
 
@@ -116,13 +126,6 @@ async function placesWithNews(job: ServerJobRecord, held: readonly WorkItem[], t
   return news.flatMap(({ theirs, ours }) => (ours ? [placeOf(theirs), placeOf(ours)] : placeOf(theirs)))
 }
 
-/** Tells whether the fitter has done work on this device that the server's copy lacks. */
-export async function hasWorkOfItsOwn(job: ServerJobRecord, on: Queries = database): Promise<boolean> {
-  const held = (await GetWorkitemsByJobId(String(job.jobId), on)) ?? []
-  const pairs = await pairWork(job, held, on)
-  return held.some(item => isGiven(item.completeddate) && isNews(item, pairs.find(({ ours }) => ours === item)?.theirs))
-}
-
 /** Gives the wheels at which somebody else has deleted work. A server that lists no work at all has deleted none. */
 function placesWithDeletions(job: ServerJobRecord, held: readonly WorkItem[]): string[] {
   if (!job.workItemList?.length) return []
@@ -131,20 +134,14 @@ function placesWithDeletions(job: ServerJobRecord, held: readonly WorkItem[]): s
 }
 
 /**
- * The rule for a job that is open or waits here: a wheel that never had work here, or only ordered work that is not
- * done yet, is as the server has it. Any other wheel is the fitter's.
+ * The rule for a job that is open or waits here: a wheel that never had work here, or whose work nobody has changed here
+ * since the server last had it, is as the server has it. Any other wheel is the fitter's.
  */
-function isServers(place: string, job: ServerJobRecord, held: readonly WorkItem[], seen: Seen | null): boolean {
-  if (withoutWheel.includes(place) || isServerId(place)) return false
-  const hadWork = (wheel: string) => seen === null || seen.wheels.includes(wheel)
-  const work = held.filter(item => placeOf(item) === place)
-  if (!work.length) return !hadWork(place)
-  const wasMovedHere = ({ apiid }: WorkItem) =>
-    listedWork(job).some(item => {
-      const onServer = placeOnServer(item)
-      return item.WorkItemId === apiid && onServer !== place && hadWork(onServer)
-    })
-  return work.every(item => isServerId(item.apiid) && !isGiven(item.completeddate) && !wasMovedHere(item))
+async function serversPlaces(jobId: string, places: readonly string[], seen: Seen | null, tx: Queries) {
+  if (!seen) return []
+  const { work } = await describeJob(jobId, tx)
+  const isUnchanged = (place: string) => (work[place] ?? '') === (place in seen.work ? seen.work[place] : '')
+  return places.filter(place => !withoutWheel.includes(place) && !isServerId(place) && isUnchanged(place))
 }
 
 const notRenewed = failure('takeServersCopy', `Failed to bring a job up to date with the server's`, 202)
@@ -251,23 +248,34 @@ async function renewOrder(jobId: string, changes: readonly OrderChange[], tx: Qu
   }
 }
 
+/** Notes that the server has the same work at these wheels, or all of the job. */
+async function noteTaken(job: ServerJobRecord, places: ReadonlySet<string> | 'all', seen: Seen | null, tx: Queries) {
+  const jobId = String(job.jobId)
+  const { work, entries } = await describeJob(jobId, tx)
+  const wheels = places === 'all' ? Object.keys({ ...seen?.work, ...work }) : [...places]
+  const taken = { work: Object.fromEntries(wheels.map(wheel => [wheel, work[wheel] ?? ''])) }
+  const onServer = places === 'all' ? { ...taken, entries } : taken
+  await noteSeen(jobId, seen && withOrder(seen, orderOf(jobRow(job))), onServer, tx)
+}
+
 /** Takes over what counts of the server's copy, judged by the device's copy as it is now. Reports and photos stay. */
 export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
   transaction(async tx => {
     const jobId = String(job.jobId)
     const copy = await judgeCopy(jobId, tx)
     if (copy === 'none') return void (await storeJob(job, tx))
+    const isOwn = copy === 'own'
     const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
-    const seen = (await readSeen(jobId, tx)) ?? (copy === 'own' ? null : nothingSeen)
+    const seen = (await readSeen(jobId, tx)) ?? (isOwn ? null : nothingSeen)
     const changed = [...(await placesWithNews(job, held, tx)), ...placesWithDeletions(job, held)]
     if (copy === 'untouched') changed.push(...listedWork(job).map(placeOnServer))
-    const places = new Set(copy === 'own' ? changed.filter(place => isServers(place, job, held, seen)) : changed)
+    const places = new Set(isOwn ? await serversPlaces(jobId, changed, seen, tx) : changed)
     await renewOrder(jobId, await readOrderChanges(job, seen, tx), tx)
     if (copy === 'untouched' || places.size || (await hasOtherVehicle(job, tx))) {
       await renewJob(job, copy, tx)
       await renewWork(job, places, held, tx)
     }
-    await noteSeen(jobId, seen && withOrder(seen, orderOf(jobRow(job))), tx)
+    await noteTaken(job, isOwn ? places : 'all', seen, tx)
   }, on)
 
 /**
@@ -280,8 +288,7 @@ export const keepOthersWork = (job: ServerJobRecord, on: Queries = database): Pr
     const jobId = String(job.jobId)
     const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
     const seen = await readSeen(jobId, tx)
-    const changed = await placesWithNews(job, held, tx)
-    const places = new Set(changed.filter(place => isServers(place, job, held, seen)))
+    const places = new Set(await serversPlaces(jobId, await placesWithNews(job, held, tx), seen, tx))
     const orderChanges = await readOrderChanges(job, seen, tx)
     const hasNews = places.size > 0 || orderChanges.length > 0
     if (hasNews && currentJob().id === jobId) return false
@@ -290,6 +297,27 @@ export const keepOthersWork = (job: ServerJobRecord, on: Queries = database): Pr
       await renewJob(job, 'own', tx)
       await renewWork(job, places, held, tx)
     }
-    await noteSeen(jobId, seen && withOrder(seen, orderOf(jobRow(job))), tx)
+    await noteTaken(job, places, seen, tx)
     return true
   }, on)
+
+/** Tells whether the fitter has entered something since the server last had the job, and the server lacks it. */
+export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promise<boolean> {
+  const jobId = String(job.jobId)
+  const seen = await readSeen(jobId, tx)
+  const { work, entries } = await describeJob(jobId, tx)
+  const row = await one(tx.selectFrom('jobs').select(orderColumns).where('id', '=', jobId), notRenewed)
+  if (!seen || !row || entries !== seen.entries) return true
+  const isSameOrder = (column: OrderColumn) =>
+    orderOf(row)[column] === (seen.sentOrder[column] ?? seen.order[column] ?? '')
+  if (!orderColumns.every(isSameOrder)) return true
+  const photos = tx.selectFrom('photos').select('id').where('jobid', '=', jobId).where('synced', '=', 'false').limit(1)
+  if (await one(photos, notRenewed)) return true
+  const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
+  const onServer = (await pairWork(job, held, tx)).map(({ theirs }) => theirs)
+  const isMissing = (item: WorkItem) =>
+    isGiven(item.completeddate) && !onServer.some(other => placeOf(other) === placeOf(item) && !isNews(item, other))
+  const hasChanged = (wheel: string | null) => work[wheel ?? ''] !== seen.work[wheel ?? '']
+  const hasDeletion = Object.keys(seen.work).some(wheel => seen.work[wheel] && !work[wheel])
+  return hasDeletion || held.some(item => hasChanged(item.wheelposition) && isMissing(item))
+}

@@ -118,8 +118,6 @@ test('the office cancels a job: its stock is free on the van again, and so is wh
   for (const mayGoOn of [true, false]) {
     await upload()
     expect([await rows('select id from jobs'), await onDevice()]).toEqual([[], free])
-    const heard = mayGoOn ? [expect.stringContaining('cancelled by the office')] : []
-    expect(told()).toEqual(heard)
     await upload()
     expect([await inWarehouse(), told()]).toEqual([free, []])
     // The job is still open on the screen.

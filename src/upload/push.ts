@@ -6,8 +6,8 @@ import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/data
 import { one } from '@/database/query'
 import { isServerId, wholeNumber } from '@/database/text'
 import { isClosed } from '@/jobs/lists'
-import { noteSeen, orderOf, readSeen } from '@/jobs/seen'
-import { hasWorkOfItsOwn, keepOthersWork } from '@/jobs/serversCopy'
+import { noteSent, orderOf } from '@/jobs/seen'
+import { hasUnsentEntries, keepOthersWork } from '@/jobs/serversCopy'
 import {
   SetJobCompletionDate,
   UpdateJobStatus_ForJobId,
@@ -58,21 +58,19 @@ async function numberOf({ itemid, jobid }: QueuedItem, tx: Queries) {
  * by his own completion, whose answer was lost.
  */
 async function losesEntries({ itemid, jobid }: QueuedItem, serversJob: ServerJobRecord, tx: Queries) {
-  const failed = failure('UploadQueuedJob', `Failed to find out what was entered for job ${jobid}`, 203, file)
   const job = await one(
     tx
       .selectFrom('jobs')
       .leftJoin('queue_jobs as copy', join => join.on('copy.id', '=', itemid))
-      .select(['jobs.status', 'jobs.synced', 'jobs.resting', 'copy.signaturestimestamp'])
+      .select(['jobs.status', 'copy.signaturestimestamp'])
       .where('jobs.id', '=', jobid),
-    failed,
+    failure('UploadQueuedJob', `Failed to find out what was entered for job ${jobid}`, 203, file),
   )
   if (!job || job.status === JobStatus.Sent) return false
   const inSeconds = (time: number | null) => time && Math.floor(time / 1000)
   const signed = inSeconds(serverTime(serversJob.signature_Timestamp))
   if (job.status === JobStatus.Completed && signed === inSeconds(wholeNumber(job.signaturestimestamp))) return false
-  if (job.synced === 'false') return true
-  return job.resting !== 'true' && hasWorkOfItsOwn(serversJob, tx)
+  return hasUnsentEntries(serversJob, tx)
 }
 
 /**
@@ -146,8 +144,7 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
       tx,
     )
     await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
-    const seen = await readSeen(jobId, tx)
-    await noteSeen(jobId, seen && { ...seen, sentOrder: orderOf(job) }, tx)
+    await noteSent(jobId, item.itemid!, orderOf(job), tx)
     // Earlier copies are out of date. Sent after this one, they would undo it on the server.
     await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
     whenCommitted(() => log('PushJob', 'Job post processing complete'))

@@ -27,6 +27,46 @@ export const ProduceWorkItemList = (jobId: string, jobQueueId: number, condition
     sql`workitems where jobid = ${jobId} and ${condition} order by wheelposition, id`,
   )
 
+// A job is compared with what the server last had of it: as it is now, or as it is in a copy that waits. Texts are enough
+// for that. They leave out the ids, which the server gives, and what follows from other columns.
+
+const ids = ['apiid', 'apiparentworkitemid', 'workitemid', 'parentworkitemid', 'jobid']
+const workValues = workItemColumns.filter(([column, copying]) => column && copying && !ids.includes(column))
+
+const entered = [
+  'mileage',
+  'mileagenotavailable',
+  'fitternotes',
+  'signaturestimestamp',
+  'adminfee',
+  'sitecharge',
+  'dayrate',
+  'nightrate',
+  'rates_LabourCharge',
+  'additionalEmailDestination',
+]
+const enteredValues = jobColumns.filter(([column]) => entered.includes(column!))
+
+const textOf = (columns: readonly Row[], isCopy: boolean) =>
+  sql`json_array(${sql.join(columns.map(([column, copying]) => (isCopy ? sql.ref(column!) : copying!(sql.ref(column!)))))})`
+
+/** Gives the work at each wheel as one text. */
+export function describeWork(jobId: string, copyId?: number) {
+  const isCopy = copyId !== undefined
+  const source = isCopy ? sql`queue_workitems where jobqueueid = ${copyId}` : sql`workitems where jobid = ${jobId}`
+  return sql<{ wheel: string; work: string }>`
+    select wheel, group_concat(item, ' ' order by item) as work
+    from (select coalesce(wheelposition, '') as wheel, ${textOf(workValues, isCopy)} as item from ${source})
+    group by wheel`
+}
+
+/** Gives what the fitter has entered for the job as a whole as one text. */
+export function describeEntries(jobId: string, copyId?: number) {
+  const isCopy = copyId !== undefined
+  const source = isCopy ? sql`queue_jobs where id = ${copyId}` : sql`jobs where id = ${jobId}`
+  return sql<{ entries: string }>`select ${textOf(enteredValues, isCopy)} as entries from ${source}`
+}
+
 /** Only photos that the server does not have yet. */
 export const ProducePhotoList = (jobId: string, jobQueueId: number) =>
   makeList(

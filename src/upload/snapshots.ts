@@ -54,7 +54,7 @@ export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on
     const itemId = await CreateJobSnapshot(jobId, isComplete, tx)
     log('AddJobToUploadQueue', 'Adding Job Upload to uploadqueue')
     await AddQueueItem({ type: isComplete ? 'complete' : 'pause', jobId, itemId }, tx)
-    await noteSeen(jobId, await readSeen(jobId, tx), tx)
+    await noteSeen(jobId, await readSeen(jobId, tx), {}, tx)
   }, on)
 }
 
