@@ -31,11 +31,17 @@ let lastWrite: Promise<unknown> = Promise.resolve()
 /**
  * Asks for the count and sends with it. All writes of the app take turns here, so that no two are sent with the same
  * count.
+ *
+ * `findEarlier` gives the answer that an earlier call has lost. It looks after the count was read: if that call is
+ * carried out only then, the warehouse refuses this one.
  */
-export function withTransactionCount<Answer>(send: (count: number) => Promise<Answer>): Promise<Answer> {
+export function withTransactionCount<Answer>(
+  send: (count: number) => Promise<Answer>,
+  findEarlier = async (): Promise<Answer | undefined> => undefined,
+): Promise<Answer> {
   const turn = lastWrite.then(async () => {
     const count = await GetVehicleTransactionCount().catch(failedWith(null))
-    return send(count).catch(failedWith(count))
+    return (await findEarlier().catch(failedWith(null))) ?? send(count).catch(failedWith(count))
   })
   lastWrite = turn.catch(() => {})
   return turn
@@ -66,7 +72,7 @@ interface Write<Answer> extends Pick<Call, 'tokenIn' | 'answer'> {
 
 const writeEndpoint =
   <Answer = unknown>(path: string, { location = path, take, ...options }: Write<Answer> = {}) =>
-  (fields: Fields) =>
+  (fields: Fields, findEarlier?: () => Promise<Answer | undefined>) =>
     withTransactionCount(async TransactionCount => {
       const call: Call = {
         path: `/LiveStockAPI/${path}`,
@@ -80,7 +86,7 @@ const writeEndpoint =
       acceptedWrites++
       device.set('wmsCurrentTransactionCount', String(TransactionCount + 1))
       return answer
-    })
+    }, findEarlier)
 
 const newItemId = (answer: number | string | null): number => recordOf(numberOf(answer))
 /** Where the warehouse makes no casing, its answer is empty. */

@@ -140,6 +140,13 @@ export async function hasChangedVans({ id, itemId, transactionType }: StockTrans
   return later !== null
 }
 
+/** Notes that a movement is on its way. As long as no answer comes, the warehouse can have it or not. */
+export const noteSending = ({ id }: Pick<StockTransaction, 'id'>, on: Queries = database) =>
+  run(
+    on.updateTable('livestock_transactions').set({ sentDate: new Date().toISOString() }).where('id', '=', id),
+    timedFailure('noteSending', `Failed to note that transaction ${id} is on its way`),
+  )
+
 /** Closes a movement: the warehouse has it, or will never have it. */
 export const UpdateStockTransactionSentStatus = (
   { id, jobId }: Pick<StockTransaction, 'id' | 'jobId'>,

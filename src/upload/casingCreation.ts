@@ -4,6 +4,7 @@ import { timedFailure } from '@/database/log'
 import { one } from '@/database/query'
 import { CreateCasing } from '@/server/stockWrites'
 import { ensureAcceptance } from './acceptance'
+import { findMadeItem } from './madeEarlier'
 import { NothingToSend } from './unsent'
 
 /** Has the warehouse make a casing of a removed tyre. Null where it makes none. */
@@ -15,7 +16,7 @@ export async function ProcessItemCreateCasing(queuedCasingId: number) {
   )
   if (!casing) throw new NothingToSend(`No queued casing ${queuedCasingId}`)
   await ensureAcceptance(casing.jobId!, 'datacommon', location)
-  return CreateCasing({
+  const fields = {
     VantroID: casing.jobId,
     ItemId: casing.itemId,
     CasingStockId: casing.casingStockId,
@@ -31,5 +32,9 @@ export async function ProcessItemCreateCasing(queuedCasingId: number) {
     TreadDepthInner: casing.treadDepthInner,
     TreadDepthMiddle: casing.treadDepthMiddle,
     TreadDepthOuter: casing.treadDepthOuter,
-  })
+  }
+  // A job that the server gives back is completed anew, so the movement does not tell whether there was an earlier call.
+  return CreateCasing(fields, () =>
+    findMadeItem(({ IsCasing, Barcode }) => IsCasing === true && Barcode === casing.casingBarcode),
+  )
 }

@@ -4,6 +4,7 @@ import { JobStatus } from '@/database/kinds'
 import { timedFailure } from '@/database/log'
 import { one } from '@/database/query'
 import { GetJobTypeByJobId } from '@/jobs/lookups'
+import { nullIfFailed } from '@/server/failures'
 import { CheckJobAllocation } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
 import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
@@ -12,9 +13,15 @@ import { UpdateCreatedAncillaryItem } from '@/stock/addOnItems'
 import type { StockTransactionType } from '@/stock/movementFacts'
 import { DeleteQueuedCasingById, SetQueuedCasingSent } from '@/stock/queuedCasings'
 import { markSold } from '@/stock/sold'
-import { hasChangedVans, UpdateAncillaryItemTransactionItemId, type StockTransaction } from '@/stock/transactions'
+import {
+  hasChangedVans,
+  noteSending,
+  UpdateAncillaryItemTransactionItemId,
+  type StockTransaction,
+} from '@/stock/transactions'
 import { DeleteVehicleStockById, InsertCasing_FromOstiv } from '@/stock/vanStock'
 import { ProcessItemCreateCasing } from './casingCreation'
+import { findMadeItem } from './madeEarlier'
 import { NothingToSend } from './unsent'
 
 /** The warehouse knows of the movement. Without an answer it was an earlier attempt that has told it. */
@@ -43,6 +50,8 @@ interface MovementType {
   blamesCount?: true
   /** The movement removes an item, so it is no failure if the warehouse does not have the item any more. */
   wantsGone?: true
+  /** The warehouse makes a new item each time that it hears of the movement. */
+  makesItem?: true
   /** Tells whether a refusal means that the job is no longer the fitter's. */
   hasLostJob?: (jobId: string, status: number) => Promise<boolean>
 }
@@ -90,19 +99,39 @@ async function reachVan(movement: StockTransaction) {
   if (!(await isIn(movement.destination, movement))) await toContainer(movement)
 }
 
-async function createAddOnItem({ vehicleStockId, jobId, wheelPosition, quantity }: StockTransaction) {
+const toWheel = ({ itemId, jobId, wheelPosition }: StockTransaction) =>
+  warehouse.UpdateLiveStockWheelPosition({
+    ItemId: itemId,
+    VantroID: jobId,
+    WheelPosition: wheelPosition,
+    ...van(),
+  })
+
+async function createAddOnItem(movement: StockTransaction) {
+  const { vehicleStockId, jobId, wheelPosition, quantity, sentDate } = movement
   const item = await one(
     database.selectFrom('cache_vehiclestock').select('stockId').where('id', '=', vehicleStockId),
     timedFailure('GetVehicleStockIdById', `Failed to get stock id of vehicle stock ${vehicleStockId}`),
   )
   if (!item) throw new NothingToSend(`No vehicle stock ${vehicleStockId}`)
-  return warehouse.MoveAncillaryItem({
+  const fields = {
     StockId: item.stockId,
     VantroID: jobId,
     WheelPosition: wheelPosition,
     Quantity: quantity,
     ...fitter(),
+  }
+  const isSame = ({ StockId, VantroID }: WarehouseItem) =>
+    StockId === Number(item.stockId) && VantroID === Number(jobId)
+  const itemId = await warehouse.MoveAncillaryItem(fields, async () => {
+    // Without an earlier call the item is somebody else's: two of a kind on one job are two.
+    const made = sentDate === null ? undefined : await findMadeItem(isSame)
+    await noteSending(movement)
+    return made?.ItemId
   })
+  // The fitter can have moved the work to another wheel since the earlier call.
+  if (sentDate !== null) await nullIfFailed(toWheel({ ...movement, itemId }))
+  return itemId
 }
 
 async function removeAddOnItem({ itemId, vehicleStockId }: StockTransaction) {
@@ -125,13 +154,7 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
   MoveItem_UnloadVehicle: { send: leaveVan },
   MoveItem_LoadVehicle: { send: reachVan },
   MoveItem_WheelPosition: {
-    send: ({ itemId, jobId, wheelPosition }) =>
-      warehouse.UpdateLiveStockWheelPosition({
-        ItemId: itemId,
-        VantroID: jobId,
-        WheelPosition: wheelPosition,
-        ...van(),
-      }),
+    send: toWheel,
     afterFailedCount: 'ProcessItemWheelPositionUpdate',
   },
   MoveItem_Job_NonStock: {
@@ -143,6 +166,7 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
       await UpdateAncillaryItemTransactionItemId(itemId, vehicleStockId!, tx)
     },
     afterFailedCount: 'ProcessAncillaryItemCreation',
+    makesItem: true,
   },
   MoveItem_Job_RemoveNonStock: {
     send: removeAddOnItem,
@@ -159,6 +183,7 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
       if (heard.answer) await InsertCasing_FromOstiv(heard.answer as WarehouseItem, tx).catch(() => {})
       await SetQueuedCasingSent(Number(queuedCasingId), tx)
     },
+    makesItem: true,
   },
   AcceptJob: {
     send: ({ jobId, transactionCount }) =>

@@ -115,7 +115,13 @@ test.each(types.flatMap(type => Object.entries(answers).map(([answer, row]) => [
     const [end, sendings, told] = outcome
     // What was to be taken off and is gone already needs no word.
     const isGone = type === 'MoveItem_Job_RemoveNonStock' && statuses[0] === 404
-    expect([sent === 'true' ? 'closed' : 'waits', sends, prompts.length]).toEqual([end, sendings, isGone ? 0 : told])
+    // What the warehouse has made shows on the van, and not by the count.
+    const isUnmade = ['MoveItem_Job_NonStock', 'CreateCasing'].includes(type) && statuses[1] === 409
+    expect([sent === 'true' ? 'closed' : 'waits', sends, prompts.length]).toEqual([
+      isUnmade ? 'waits' : end,
+      sendings,
+      isGone ? 0 : told,
+    ])
     if (prompts.length) expect(prompts).toMatchObject([{ text: 'No' }])
   },
 )
@@ -163,7 +169,7 @@ test.each<[StockTransactionType, object, object]>([
       ],
     },
   ],
-  ['CreateCasing', { casings: [90413] }, { casings: [] }],
+  ['CreateCasing', { casings: [90413] }, {}],
   ['MoveItem_Job_Cancel', {}, {}],
 ])('%s changes what the device holds when it is taken, and when it was played before', async (type, taken, played) => {
   await record(type)

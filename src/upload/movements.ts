@@ -99,19 +99,19 @@ const closeLostJob = (movement: StockTransaction) =>
 
 /**
  * Finds out what a failure means. If the warehouse's count is higher than the one that was noted with the movement, the
- * warehouse has it already.
+ * warehouse has it already. What it has made shows on the van instead, and is looked for before it is made again.
  */
 async function judgeFailure(movement: StockTransaction, error: WriteFailed, nameInLog?: string): Promise<Outcome> {
   const { status, count, request } = error
   // The count could not be read, so nothing was sent.
   if (count === null) throw error
-  const { blamesCount, hasLostJob, wantsGone, ...locations } = movementTypes[movement.transactionType]
+  const { blamesCount, hasLostJob, wantsGone, makesItem, ...locations } = movementTypes[movement.transactionType]
   const location = nameInLog ?? locations.location ?? `PushLiveStockTransaction - ${movement.transactionType}`
   if (await hasLostJob?.(movement.jobId!, status)) return closeLostJob(movement)
   if (wantsGone && isFinal(error) && status !== 400) return close(movement, null)
 
   const notedCount = wholeNumber(movement.transactionCount)
-  if (status === 409 && notedCount !== null && count > notedCount) {
+  if (status === 409 && !makesItem && notedCount !== null && count > notedCount) {
     return closePlayed(movement, count, location, nameInLog ?? locations.location ?? 'PushLiveStockTransaction')
   }
   const isAboutCount = status === 409 || blamesCount
