@@ -128,7 +128,7 @@ test('a deleted audit whose inspection the server does not cancel is there again
   await inspect('10001')
   await inspect('10002')
   await cancelAudit(auditId())
-  await order(path.cancel, { status: 500, times: 1 })
+  await order(path.cancel, { status: 400, times: 1 })
   await run()
   expect(prompts).toMatchObject([{ text: expect.stringContaining('Please try again later.') as string }])
   expect([await statuses(), await waiting()]).toEqual([{ audit: 9, 10001: 9 }, []])

@@ -57,7 +57,7 @@ test("stock records that can't be deleted hold nothing else up", async () => {
 })
 
 test('a job can be cancelled again where the server refused', async () => {
-  await control('answers', { path, status: 500, times: 1 })
+  await control('answers', { path, status: 400, times: 1 })
   await pass()
   expect(prompts).toMatchObject([{ text: 'Failed to cancel job (VantroID: 50001). Please try again later.' }])
   expect(await rows('select id, status from jobs')).toEqual([

@@ -72,6 +72,7 @@ export const itemTypes: Record<QueueItemType, ItemType> = {
     details: 'queue_cancellations',
     namesJob: true,
     setsStatus: true,
+    outlastsTrouble: true,
     handle: ProcessCancelJobUpdate,
     refused: refuseCancellation,
     failed: 'Failed to begin processing job cancellation',

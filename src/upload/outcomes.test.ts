@@ -210,11 +210,11 @@ const kinds: Record<string, Kind> = {
     ],
     outcomes: [
       [
-        [0, 502, 503, 504],
+        [0, 500, 502, 503, 504],
         [[['cancel']], 1, [[15]], 0],
       ],
       [
-        [400, 403, 404, 409, 410, 417, 418, 500],
+        [400, 403, 404, 409, 410, 417, 418],
         [[], 0, [[9]], 1],
       ],
     ],
@@ -254,7 +254,7 @@ test.each(cases)('%s is answered by %i', async (_, status, outcome, { path, queu
   expect(await look()).toEqual(outcome)
 })
 
-test.each(["a job's status", "a fitter's report", 'a risk assessment', 'a change of axles'])(
+test.each(["a job's status", "a fitter's report", 'a risk assessment', 'a cancellation', 'a change of axles'])(
   'a server that has trouble with %s for ever does not keep the fitter from signing out',
   async name => {
     const { path, queue } = kinds[name]!
