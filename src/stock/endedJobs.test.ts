@@ -67,15 +67,8 @@ const inWarehouse = async () =>
 const told = () => prompts.splice(0).map(prompt => 'text' in prompt && prompt.text)
 
 test('the server refuses a completed job: what the warehouse has sold can leave its wheel, and no casing is made twice', async () => {
-  const removed = {
-    casingStockId: 30_001,
-    casingBarcode: '71',
-    casingSerialNumber: 'S1',
-    itemId: 10002,
-    casingDestinationId: 2,
-  } as RemovedCasing
   await fit(10002)
-  await InsertQueuedCasing(jobId, 'A1', removed)
+  await InsertQueuedCasing(jobId, 'A1', removedTyre)
   await close(true)
   await control('answers', { path: push, status: 400, times: 4 })
   await upload()
@@ -102,6 +95,65 @@ test('the server refuses a completed job: what the warehouse has sold can leave 
   expect(['CreateCasingItem', 'CompleteInvoice'].map(name => calls.filter(path => path.endsWith(name)).length)).toEqual(
     [1, 2],
   )
+})
+
+const removedTyre = {
+  casingStockId: 30_001,
+  casingBarcode: '71',
+  casingSerialNumber: 'S1',
+  itemId: 10002,
+  casingDestinationId: 2,
+} as RemovedCasing
+const stockCalls = async () =>
+  (await asked()).flatMap(({ method, path }) =>
+    method === 'POST' && path.startsWith('/LiveStockAPI/') ? path.slice(14) : [],
+  )
+
+test.each([200, 400, 404, 410])(
+  'the office completes a paused job: the warehouse hears of it as from the fitter, and what it answers (%i) is no news',
+  async status => {
+    await fit(10002)
+    await InsertQueuedCasing(jobId, 'A1', removedTyre)
+    await close(false)
+    await upload()
+    // The fitter finds it out as he resumes the job, and tries it again.
+    await AddJobToUploadQueue(jobId, false)
+    await AddJobToUploadQueue(jobId, false)
+    await control('answers', {
+      path: '/TabletAPI/GetJobDetails_ForJobId',
+      body: { jobId: Number(jobId), jobStatusId: 13 },
+    })
+    if (status !== 200)
+      await control('answers', { path: '/LiveStockAPI/CompleteInvoice', status, body: { Message: 'No' } })
+    await asked()
+    await upload()
+    await upload()
+    expect(await stockCalls()).toEqual(['CreateCasingItem', 'MoveItem', 'CompleteInvoice'])
+    expect(await inWarehouse()).toEqual([
+      [10001, null],
+      ...(status === 200 ? [] : [[10002, Number(jobId)]]),
+      [10003, null],
+    ])
+    expect([await rows('select status from jobs'), await rows('select * from uploadqueue'), told()]).toEqual([
+      [[12]],
+      [],
+      [],
+    ])
+  },
+)
+
+test('the fitter has completed the job himself: the warehouse hears of that once', async () => {
+  await fit(10002)
+  await close(true)
+  await control('answers', { path: push, status: 0, times: 1 })
+  await upload()
+  await control('answers', {
+    path: '/TabletAPI/GetJobDetails_ForJobId',
+    body: { jobId: Number(jobId), jobStatusId: 13 },
+  })
+  await upload()
+  await upload()
+  expect((await stockCalls()).filter(call => call === 'CompleteInvoice')).toHaveLength(1)
 })
 
 test('the office cancels a job: its stock is free on the van again, and so is what is put on it later', async () => {

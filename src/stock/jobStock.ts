@@ -1,7 +1,17 @@
 import { database, transaction, type Queries } from '@/database/connection'
-import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { timedFailure } from '@/database/log'
+import { one } from '@/database/query'
+import { hasEnded } from '@/jobs/lists'
+import { companySettings, usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { GetQueuedCasingByJobId } from './queuedCasings'
-import { CreateCasingTransaction, InsertLiveStockTransactions } from './transactions'
+import { CompleteRequestByJobId } from './requests'
+import { returnUnfittedTyres } from './returns'
+import {
+  CreateCasingTransaction,
+  InsertLiveStockTransaction,
+  InsertLiveStockTransactions,
+  leaveToOffice,
+} from './transactions'
 import { UpdateMultipleVehicleStockJobDetails } from './vanStock'
 import type { VanStockItem } from './vanStockReads'
 
@@ -16,6 +26,25 @@ export async function ProcessCasingsToSend(jobId: string, settings: CompanySetti
     const unsent = queued.filter(({ sent }) => sent === 'false')
     for (const { id } of unsent) await CreateCasingTransaction(id, jobId, tx)
   }, on)
+}
+
+/**
+ * The office has completed the job. Tells the warehouse what it hears when the fitter completes one. Call it while the
+ * job still has its status: where the fitter has ended it himself, all of this is recorded already.
+ */
+export async function completeStockForOffice(jobId: string, tx: Queries) {
+  const settings = companySettings()
+  if (!usesLiveStock(settings)) return
+  const job = await one(
+    tx.selectFrom('jobs').select('status').where('id', '=', jobId),
+    timedFailure('completeStockForOffice', `Failed to read the status of job ${jobId}`),
+  )
+  if (!job || hasEnded(job.status)) return
+  await ProcessCasingsToSend(jobId, settings, tx)
+  await returnUnfittedTyres(jobId, tx)
+  await CompleteRequestByJobId(jobId, tx)
+  await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, tx)
+  await leaveToOffice(jobId, tx)
 }
 
 /** Puts what the fitter has picked on the job as a whole. */

@@ -174,6 +174,17 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
     ),
   )
 
+/** Notes that the office has ended the job. What the warehouse refuses of it then, it can have heard from there. */
+export const leaveToOffice = (jobId: string, on: Queries = database) =>
+  run(
+    on
+      .updateTable('livestock_transactions')
+      .set({ isForOffice: 'true' })
+      .where('jobId', '=', jobId)
+      .where('sent', '=', 'false'),
+    timedFailure('leaveToOffice', `Failed to update the transactions of job ${jobId}`),
+  )
+
 /** Deletes movements that still wait, so that the warehouse never hears of them. */
 export const callOffMovements = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {

@@ -39,10 +39,12 @@ const close = (movement: StockTransaction, heard: Heard | null, also?: (tx: Quer
 
 /**
  * The warehouse refuses the movement for good, and the fitter reads why. The next refresh of the van's stock shows what
- * the warehouse has instead.
+ * the warehouse has instead. Of a job that the office has ended it has heard from there.
  */
 const closeRefused = (movement: StockTransaction, error: CallFailed) =>
-  close(movement, null, () => whenCommitted(() => void alert(stockFailureText(error))))
+  movement.isForOffice === 'true'
+    ? close(movement, {})
+    : close(movement, null, () => whenCommitted(() => void alert(stockFailureText(error))))
 
 /** The warehouse itself has refused the movement, and would do so again. */
 const isFinal = (error: CallFailed) =>

@@ -17,6 +17,7 @@ import {
 import { CallFailed, nullIfFailed } from '@/server/failures'
 import { CompleteOrPauseJob, LoadJobDetails, serverTime, type ServerJobRecord } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
+import { completeStockForOffice } from '@/stock/jobStock'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { vehicleIdToSend, vehicleState } from './newVehicles'
@@ -102,6 +103,7 @@ function endAsOnServer(item: QueuedItem, serversJob: ServerJobRecord): Outcome {
       await deleteCancelledJob(jobId, tx)
       return
     }
+    await completeStockForOffice(jobId, tx)
     await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
     await SetJobCompletionDate(jobId, tx)

@@ -271,6 +271,7 @@ export const cacheTables = {
     jobInitiated: flag,
     quantity: withDefault(number, 1),
     transactionCount: any,
+    isForOffice: flag,
   }),
   cache_jobstockdepots: numbered({ id: number, depotId: any, depotName: text, jobId: text }),
   cache_ancillarystock: numbered({
