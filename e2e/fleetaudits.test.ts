@@ -90,7 +90,7 @@ test('an audit is made without a signal, worked on, signed and completed, and th
   await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400, times: 4 })
   await context.setOffline(false)
   await page.evaluate(() => void window.brenlow.upload())
-  await closeMessage(page, /Failed to send Job/)
+  await closeMessage(page, /Failed to send Audit/)
   await page.click('#button_refresh')
   await page.locator('#table_audit_jobsonhold > li', { hasText: fleet }).last().locator('.button_start').click()
   await shown(page, '.button_completed_details')

@@ -81,6 +81,17 @@ test.each([
   },
 )
 
+test('whatever of an audit the server refuses, the fitter reads once which audit he has to complete again', async () => {
+  await inspect('10001')
+  await inspect('10002')
+  await completeAudit(auditId())
+  await order(path.push, { status: 500 })
+  await run()
+  await run()
+  expect(prompts).toMatchObject([{ text: expect.stringContaining(`Audit! (VantroID: ${auditId()})`) as string }])
+  expect(await statuses()).toEqual({ audit: 9, 10001: 9, 10002: 9 })
+})
+
 test('an inspection that the server refuses to make brings its audit back, and both end anew', async () => {
   await inspect('10001')
   await run()

@@ -32,6 +32,16 @@ export async function readInspectionIds(auditIds: readonly string[], on: Queries
   return inspections.map(({ id }) => id)
 }
 
+/** Gives the id of the inspection's audit, and an audit's own. Null for any other job. */
+export async function readAuditId(jobId: string, on: Queries = database): Promise<string | null> {
+  const query = selectPairs(on)
+    .where(pair => pair.or([pair('inspection.id', '=', jobId), pair('audit.id', '=', jobId)]))
+    .select('audit.id')
+    .limit(1)
+  const audit = await one(query, failed('readAuditId', `Failed to find the audit of job ${jobId}`))
+  return audit?.id ?? null
+}
+
 /** True for an inspection whose audit the office has cancelled: the audit is no longer on the device. */
 export async function hasLostAudit(jobId: string, on: Queries = database): Promise<boolean> {
   const query = on

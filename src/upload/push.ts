@@ -1,5 +1,5 @@
 import { alert } from '@/device/prompts'
-import { isBehindInspections, reopenAudits } from '@/audits/together'
+import { isBehindInspections, readAuditId, reopenAudits } from '@/audits/together'
 import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
@@ -174,9 +174,15 @@ const hasLaterItem = (
     tx,
   )
 
-const givenUpText = async (item: QueuedItem, tx: Queries) =>
-  `Failed to send Job${await numberOf(item, tx)}! (VantroID: ${item.jobid})\n` +
-  'This job has been placed on hold. Please check the job details and try resending.'
+/** For an audit with all of its inspections the text is the same, so that the fitter reads it once. */
+async function givenUpText(item: QueuedItem, tx: Queries) {
+  const auditId = await readAuditId(item.jobid!, tx)
+  return auditId === null
+    ? `Failed to send Job${await numberOf(item, tx)}! (VantroID: ${item.jobid})\n` +
+        'This job has been placed on hold. Please check the job details and try resending.'
+    : `Failed to send Audit! (VantroID: ${auditId})\n` +
+        'This audit has been placed on hold. Please check its inspections and try resending.'
+}
 
 /** The server refuses the job as it is. The fitter finds it on hold and reads that it was not sent. */
 export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome> =>
