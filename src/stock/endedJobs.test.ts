@@ -142,6 +142,16 @@ test.each([200, 400, 404, 410])(
   },
 )
 
+test('the warehouse hears of it too where only the refusal of a pause tells that the job is completed', async () => {
+  await fit(10002)
+  await close(false)
+  await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 500 })
+  await control('answers', { path: push, status: 409 })
+  await upload()
+  await upload()
+  expect((await stockCalls()).at(-1)).toBe('CompleteInvoice')
+})
+
 test('the fitter has completed the job himself: the warehouse hears of that once', async () => {
   await fit(10002)
   await close(true)

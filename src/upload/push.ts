@@ -159,7 +159,10 @@ async function JobAlreadyCompleteHandler({ job, item }: Push): Promise<Outcome> 
   const serversJob = await nullIfFailed(LoadJobDetails(jobId))
   if (serversJob && isClosed(serversJob)) return endAsOnServer(item, serversJob)
   log('PushJob', `Job ${jobId} has already been completed - removing from queue`)
-  return removeWithCopy(item, tx => UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx))
+  return removeWithCopy(item, async tx => {
+    await completeStockForOffice(jobId, tx)
+    await UpdateLocalJobDetails_PostSend(jobId, JobStatus.Sent, job.lastmodifieddate, tx)
+  })
 }
 
 /** Tells whether the fitter has paused, completed or cancelled the job again since. Then only the later item counts. */
