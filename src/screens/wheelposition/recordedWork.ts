@@ -135,6 +135,11 @@ export async function CheckForExistingDetails(jobId: string, position: string, o
     fields: { ...identity, ...readWorkFields(item) },
     /** The item has a brand or a size that the device's catalogue lacks. */
     isUnlisted: (Number(item.tyrebrandid) > 0 && !identity.brand) || (Number(item.tyresizeid) > 0 && !identity.size),
+    /**
+     * The work was saved on this form, so its empty fields are meant to be empty. A quick inspection counts as done at
+     * every wheel, whether or not somebody has opened it.
+     */
+    isSaved: Number(item.completeddate) > 0 && item.workitemtypeid !== WorkItemType.QuickInspection,
     retorqueTimes: readRetorqueTimes(item),
     removed: removed ? await readRemovedTyre(removed, on) : null,
     goods: typesOf(WorkClass.Goods),

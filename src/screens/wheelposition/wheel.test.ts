@@ -203,6 +203,33 @@ test('the tyres of an axle are mostly alike: what is empty is filled, up to the 
   expect((await visit('A2')).form.work.values.brand).toBeNull()
 })
 
+test.each([
+  ['ordered work', 1, 0, 6],
+  ['a quick inspection, which is done at every wheel', 27, 1, 6],
+  ['a tyre that a colleague has fitted', 1, 1_766_221_200_000, undefined],
+  ['a tyre that came from another wheel', 25, 1, undefined],
+])('the axle fills what is empty only until the wheel was saved: %s', async (_, type, completed, pattern) => {
+  await rows(
+    `insert into workitems (jobid, wheelposition, workitemtypeid, completeddate, tyrebrandid, tyresizeid, tyrepatternid) values
+    ('7', 'A1', 1, 1, 1, 1, 6), ('7', 'A2', ?, ?, 1, 1, null)`,
+    type,
+    completed,
+  )
+  expect((await visit('A2')).form.work.values.pattern?.value).toBe(pattern)
+})
+
+test('what the fitter empties of a tyre is still empty when he opens the wheel again', async () => {
+  const fitted = await visit('A1')
+  await fit(fitted.form)
+  await fitted.save()
+  session.set('job_current_type', '5')
+  const { form, save } = await visit('A2')
+  expect(form.work.values.pattern).not.toBeNull()
+  await set(form, 'work', 'pattern', null)
+  expect(await save()).toBeNull()
+  expect((await visit('A2')).form.work.values).toMatchObject({ size: { value: 1 }, pattern: null })
+})
+
 const dependent: Key<'work'>[] = [
   'tyreremovalreason',
   'casingdestination',
