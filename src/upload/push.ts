@@ -300,6 +300,6 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   const { vehicleid: vehicleId } = details.job
   // The server has made the job without its vehicle, and another job of the vehicle has brought the id since.
   if (serversJob?.vehicleId === 0 && isServerId(vehicleId)) await nullIfFailed(ChangeVehicleOnKorvel(jobId, vehicleId))
-  if (isComplete) await nullIfFailed(FixZeroVehicleId(jobId, details.workItems))
+  if (isComplete) await FixZeroVehicleId(jobId, details.workItems)
   return PushJob({ ...details, job: { ...details.job, ...vehicleToSend(details.job, serversJob) }, item, isComplete })
 }

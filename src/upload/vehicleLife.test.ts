@@ -127,6 +127,19 @@ test('a job made for a vehicle that the server refuses twice goes without it, an
   expect([await registrationThere(other), await rows('select id from pending_newvehicles')]).toEqual(['F41', []])
 })
 
+test('a completed job waits while the server does not say which vehicle it has for it', async () => {
+  await newJob(await enterVehicle(entry))
+  await control('answers', { path: create, body: 0 })
+  await control('answers', { path: repair, status: 0, times: 1 })
+  await upload()
+  const [[jobId]] = (await rows('select id from jobs')) as [[string]]
+  await leave(jobId, true)
+  await upload()
+  expect(await waiting()).toEqual(['complete'])
+  await upload()
+  expect([await registrationThere(jobId), await waiting()]).toEqual(['F41', []])
+})
+
 test('a job whose vehicle was refused comes back to the fitter only after two refusals of its own', async () => {
   const jobId = await newJob(await enterVehicle(entry))
   await control('answers', { path: create, status: 400 })

@@ -90,7 +90,6 @@ test('a vehicle that the device holds keeps its row and its axles', async () => 
 
 test.each([
   ['the server has none', { body: null }],
-  ['the server is silent', { status: 0 }],
   ['the answer names none', { body: { ...vehicle, vehicleId: 0 } }],
 ])('where %s the job goes without a vehicle', async (_, answer) => {
   await control('answers', { path, ...answer })
@@ -111,6 +110,7 @@ test.each([
   ['a supply', 'jobtypeid = 3', true],
   ['an audit', 'jobtypeid = 4', true],
   ['a job with a vehicle', 'vehicleid = 10007', true],
+  ['a job whose vehicle has no name', `vehicleid = '0', vehiclevrm = ''`, true],
 ])('%s needs no repair', async (_, change, isComplete) => {
   if (change) await rows(`update jobs set ${change}`)
   await upload(isComplete)

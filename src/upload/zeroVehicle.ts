@@ -3,10 +3,10 @@ import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { all, one, run } from '@/database/query'
-import { encodeText, flagOf, isServerId, wholeNumber } from '@/database/text'
+import { encodeText, flagOf, isServerId, isSet, wholeNumber } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { changeJob } from '@/jobs/updates'
-import { CallFailed } from '@/server/failures'
+import { CallFailed, nullIfFailed } from '@/server/failures'
 import { FixVehicleOnKorvel, type KorvelVehicleRecord } from '@/server/vehicles'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { axleRows } from '@/vehicles/download'
@@ -108,6 +108,23 @@ async function FixQueue(jobId: string, vehicle: KorvelVehicleRecord, tx: Queries
   logWhenCommitted('FixQueue', 'Queue Fix Attempted', `Time stamp = ${localDateTimeText()}|   Queue Fix completed`)
 }
 
+/** Stores the vehicle, and gives it to the job and to whatever else waits for it. */
+const takeFixedVehicle = (jobId: string, vehicle: KorvelVehicleRecord) =>
+  transaction(async tx => {
+    const location = 'FixZeroVehicleId'
+    await InsertFixedVehicle(vehicle, tx)
+    logWhenCommitted(location, 'Vehicle Record Fixed on Tablet')
+    await changeJob(
+      jobId,
+      { vehicleid: String(vehicle.vehicleId) },
+      failed('UpdateJobVehicleId', `Failed to update vehicle id 0 to vehicle id ${vehicle.vehicleId} for job ${jobId}`),
+      tx,
+    )
+    logWhenCommitted(location, 'Job Record Fixed on Tablet')
+    await FixQueue(jobId, vehicle, tx)
+    logWhenCommitted(location, 'Queued items for references to vehicle id of 0 fixed for this job')
+  })
+
 async function isVehicleOfJob({ vehicleid, vehiclevrm }: TabletJob, found: KorvelVehicleRecord): Promise<boolean> {
   const entered = await GetVehicleDetailsById(vehicleid ?? '')
   return isSameVehicle({ vrm: entered?.vrm ?? vehiclevrm, fleetNumber: entered?.fleetnumber ?? null }, found)
@@ -126,10 +143,12 @@ export async function FixZeroVehicleId(
   const location = 'FixZeroVehicleId'
   const job = await GetTabletJobById(jobId)
   if (!job || typesWithoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return null
+  const vrm = job.vehiclevrm
+  // Without a name the server would give any vehicle that has none either.
+  if (!isSet(vrm)) return null
   log(location, '0 Vehicle ID detected', 'Attempting to fix')
-  const vrm = job.vehiclevrm ?? ''
   const positions = workItems.map(({ WheelPosition }) => WheelPosition).join(',')
-  const answer = await FixVehicleOnKorvel(jobId, vrm, job.fleetid, positions).catch((error: unknown) => {
+  const answer = await FixVehicleOnKorvel(jobId, vrm!, job.fleetid, positions).catch((error: unknown) => {
     if (error instanceof CallFailed) return error
     throw error
   })
@@ -156,18 +175,7 @@ export async function FixZeroVehicleId(
     if (answer instanceof CallFailed && !isRefusal(answer)) throw answer
     return null
   }
-  await transaction(async tx => {
-    await InsertFixedVehicle(vehicle, tx)
-    logWhenCommitted(location, 'Vehicle Record Fixed on Tablet')
-    await changeJob(
-      jobId,
-      { vehicleid: String(vehicle.vehicleId) },
-      failed('UpdateJobVehicleId', `Failed to update vehicle id 0 to vehicle id ${vehicle.vehicleId} for job ${jobId}`),
-      tx,
-    )
-    logWhenCommitted(location, 'Job Record Fixed on Tablet')
-    await FixQueue(jobId, vehicle, tx)
-    logWhenCommitted(location, 'Queued items for references to vehicle id of 0 fixed for this job')
-  })
+  // On the server the job has its vehicle now, so it can be sent even if that can't be stored here.
+  await nullIfFailed(takeFixedVehicle(jobId, vehicle))
   return String(vehicle.vehicleId)
 }
