@@ -88,6 +88,16 @@ type ServersVehicle = { record: KorvelVehicleRecord } | { made: NewVehicle & { v
 
 const detailsOf = (vehicle: ServersVehicle) => ('record' in vehicle ? vehicle.record : vehicle.made)
 
+/** Releases all that was held of the jobs that were made for the vehicle. */
+const releaseJobs = (vehicleId: string, tx: Queries) =>
+  run(
+    tx
+      .updateTable('uploadqueue')
+      .set({ holdinqueue: 'false' })
+      .where('jobid', 'in', tx.selectFrom('pending_newjobs').select('id').where('vehicleid', '=', vehicleId)),
+    failure('releaseJobs', `Failed to release the jobs of vehicle ${vehicleId}`, 202, file),
+  )
+
 /**
  * Puts the server's vehicle in the place of the entered one, and of every other entry of the same fleet that means the
  * same vehicle.
@@ -104,6 +114,7 @@ export async function replaceEntered(
   const isMeant = ({ id, fleetid, ...names }: (typeof entered)[number]) =>
     id === temporaryId || (wholeNumber(fleetid) === vehicle.fleetId && isSameVehicle(names, vehicle))
   for (const { id } of entered.filter(isMeant)) {
+    await releaseJobs(id, tx)
     await UpdateVehicleId_All(id, String(vehicle.vehicleId), tx)
     await RemoveNewVehicleFromUploadQueue(id, tx)
   }

@@ -213,6 +213,17 @@ test('a pause that waits for a refused vehicle does not hold up the completion a
   expect([await registrationThere(officeJob), await waiting()]).toEqual(['F41', []])
 })
 
+test('a job that is held with its refused vehicle goes when the vehicle comes by another entry', async () => {
+  await newJob(await enterVehicle(entry))
+  await control('answers', { path: create, status: 400, times: 1 })
+  await upload()
+  expect(await waiting()).toHaveLength(2)
+  await enterVehicle(entry)
+  await upload()
+  const [[jobId]] = (await rows('select id from jobs')) as [[string]]
+  expect([await registrationThere(jobId), await waiting()]).toEqual(['F41', []])
+})
+
 test('a refused vehicle that nothing names leaves the search; the number of one that something names is not given again', async () => {
   const [unneeded, needed] = [await enterVehicle(entry), await enterVehicle({ ...entry, vrm: 'F42' })]
   const jobId = await newJob(needed)
