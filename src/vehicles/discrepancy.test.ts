@@ -159,6 +159,30 @@ test.each(['17', '30'])(
   },
 )
 
+test('a job that the office has given another vehicle leaves all that belongs to the former one with that', async () => {
+  await store('17')
+  await rows(`update cache_vehicledata set locationid = 12, lastinspected = 'Here'`)
+  await rows(`update jobs set osvaxleconfig = '2S;6D;'`)
+  session.set('currentjobid', '70')
+  setCurrentVehicle({ vehicleId: '17' } as never)
+  await AddJobToUploadQueue('70', false)
+  await answers('/TabletAPI/GetJobDetails_ForJobId', { ...job, vehicleVRM: 'OTHER 3' })
+  await answers(byName, vehicle(30, { vrm: 'OTHER 3', locationId: 4, lastInspected: '2026' }))
+  await compare()
+  expect(await rows('select id, locationid, lastinspected from cache_vehicledata order by id')).toEqual([
+    ['17', 12, 'Here'],
+    ['30', 4, '2026'],
+  ])
+  expect(
+    await rows(`select cast(vehicleid as text), osvaxleconfig from jobs
+      union all select vehicleid, osvaxleconfig from queue_jobs`),
+  ).toEqual([
+    ['30', null],
+    ['30', null],
+  ])
+  expect(currentVehicle()).toMatchObject({ vehicleId: '30', vrm: 'OTHER 3', wheelPositions: { length: 6 } })
+})
+
 test.each<[string, () => Promise<unknown>]>([
   [
     'a job that is still to be sent has it',

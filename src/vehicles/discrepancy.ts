@@ -57,10 +57,10 @@ export async function VehicleDiscrepancyCheck_PauseOrComplete(
         return {
           vehicle: await GetVehicleDetailsById(job.vehicleid ?? '', tx),
           difference: mismatchOf(job.vehiclevrm),
-          async follow(record) {
+          async follow(record, isAnother) {
             // The server has the job at the same vehicle as the device, so another vehicle with that name is not meant.
             if (vehicleId > 0 && Number(job.vehicleid) === vehicleId && record.vehicleId !== vehicleId) return
-            await UpdateJobVehicleIdAndVrm(job, record, tx)
+            await UpdateJobVehicleIdAndVrm(job, record, isAnother, tx)
             await UpdateQueue_JobsTable(jobId, String(record.vehicleId), tx)
           },
         }

@@ -5,10 +5,12 @@ import { all, run } from '@/database/query'
 import { encodeText, isServerId, wholeNumber, type Id } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { GetKorvelVehicleDetailsById, type KorvelVehicleRecord } from '@/server/vehicles'
-import { CheckJobsForVehicleId, type TabletVehicleRecord } from './cache'
-import { renameVehicle } from './current'
+import { CheckJobsForVehicleId, GetVehicleDetailsById, type TabletVehicleRecord } from './cache'
+import { currentVehicle, renameVehicle, setCurrentVehicle } from './current'
 import { storeVehicle } from './download'
+import { isSameVehicle } from './identity'
 import { axlesAt } from './jobVehicle'
+import { vehicleOf } from './record'
 
 const registrationOf = ({ vrm, vehicleVRM }: KorvelVehicleRecord) => vrm ?? vehicleVRM ?? ''
 const isSame = (stored: Id, sent: number | null) => sent !== null && wholeNumber(stored) === sent
@@ -28,6 +30,11 @@ export function CompareDbVehicleToKorvelVehicle(held: TabletVehicleRecord, recor
     layoutOf(held.osvaxleconfig) === layoutOf(record.OsvAxleConfig)
   return !agree
 }
+
+/** The server can have the same vehicle under another id by now. */
+const isAnotherVehicle = ({ id, vrm, fleetid, fleetnumber }: TabletVehicleRecord, record: KorvelVehicleRecord) =>
+  !isSame(id, record.vehicleId) &&
+  !(isSame(fleetid, record.fleetId) && isSameVehicle({ vrm, fleetNumber: fleetnumber }, record))
 
 /** Updates the rows that exist and adds none, since a vehicle is drawn from its text and not from these rows. */
 async function UpdateAxles(axles: KorvelVehicleRecord['axles'], id: string, tx: Queries) {
@@ -80,6 +87,7 @@ async function DeleteDuplicateVehicle(vehicleId: string, tx: Queries) {
 export async function UpdateJobVehicleIdAndVrm(
   job: { id: string | null; vehicleid: Id },
   record: KorvelVehicleRecord,
+  isAnother: boolean,
   tx: Queries,
 ) {
   const vehicle = {
@@ -91,8 +99,12 @@ export async function UpdateJobVehicleIdAndVrm(
     tx.updateTable('jobs').set(vehicle).where('id', '=', job.id),
     failure('UpdateJobVehicleIdAndVrm', `Failed to update vehicle ID and VRM for job ${job.id}`, 205),
   )
+  const row = isAnother ? await GetVehicleDetailsById(record.vehicleId, tx) : null
+  const another = row && (await vehicleOf(row, tx))
   whenCommitted(() => {
-    if (currentJob().id === job.id) renameVehicle(String(job.vehicleid), String(record.vehicleId))
+    if (currentJob().id !== job.id) return
+    if (another) setCurrentVehicle({ ...currentVehicle(), ...another })
+    else renameVehicle(String(job.vehicleid), String(record.vehicleId))
   })
 }
 
@@ -155,7 +167,7 @@ interface Held {
   /** The log entry for a difference. */
   difference: string
   /** Corrects whatever else names the vehicle, in the same transaction. */
-  follow?: (record: KorvelVehicleRecord) => Promise<void>
+  follow?: (record: KorvelVehicleRecord, isAnother: boolean) => Promise<void>
 }
 
 export interface Outcome {
@@ -189,9 +201,10 @@ export async function reconcile(
           `Korvel Vehicle Details = ${text}| Tablet Vehicle Details = ${JSON.stringify(vehicle)}`,
       ),
     )
+    const isAnother = isAnotherVehicle(vehicle, record)
     const { locationid, lastinspected } = vehicle
-    await UpdateVehicleById(record, tx, { locationid, lastinspected })
-    await follow?.(record)
+    await UpdateVehicleById(record, tx, isAnother ? {} : { locationid, lastinspected })
+    await follow?.(record, isAnother)
     whenCommitted(() =>
       log(
         check,

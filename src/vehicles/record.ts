@@ -1,10 +1,11 @@
+import { database, type Queries } from '@/database/connection'
 import { axlesOf } from './axleConfig'
 import type { TabletVehicleRecord } from './cache'
 import type { CurrentVehicle } from './current'
 import { CalculateWheelPositions } from './wheelPositions'
 
 /** Makes what the screens of a job know of a vehicle. */
-export async function vehicleOf(row: TabletVehicleRecord): Promise<CurrentVehicle> {
+export async function vehicleOf(row: TabletVehicleRecord, on: Queries = database): Promise<CurrentVehicle> {
   const axles = axlesOf(row.osvaxleconfig)
   return {
     vehicleId: row.id,
@@ -15,6 +16,6 @@ export async function vehicleOf(row: TabletVehicleRecord): Promise<CurrentVehicl
     isTrailer: row.istrailer,
     osvAxleConfig: row.osvaxleconfig,
     axles,
-    wheelPositions: await CalculateWheelPositions(axles),
+    wheelPositions: await CalculateWheelPositions(axles, on),
   }
 }
