@@ -15,6 +15,22 @@ export interface DraftKey {
 /** The name of a field and its value as JSON. */
 export type DraftField = readonly [field: string, value: string]
 
+/**
+ * The id of a vehicle that the fitter has chosen on a screen but not accepted yet. `changevehicle` and `newjob` keep it
+ * within the value of the field.
+ */
+export const idOfChosenVehicle = sql<string>`iif(field = 'chosen', coalesce(value ->> 'vehicleId', value ->> 'is'), null)`
+
+/** The server has given the vehicle its own id. */
+export const renameChosenVehicle = (oldId: string, newId: string, on: Queries) =>
+  run(
+    on
+      .updateTable('drafts')
+      .set({ value: sql<string>`json_replace(value, '$.vehicleId', ${newId}, '$.is', ${newId})` })
+      .where(idOfChosenVehicle, '=', oldId),
+    failure('RenameDraftVehicle', 'Failed to update the vehicle id in drafts', 202),
+  )
+
 const belongsTo = ({ jobid, userid, screen, position }: DraftKey) =>
   sql<boolean>`jobid = ${jobid} and userid = ${userid} and screen = ${screen} and position = ${position}`
 

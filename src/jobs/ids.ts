@@ -8,6 +8,7 @@ import { forgetId, rememberId } from '@/database/presentIds'
 import { one, raw, run } from '@/database/query'
 import type { schema, TableName } from '@/database/schema/schema'
 import { renameVehicle } from '@/vehicles/current'
+import { idOfChosenVehicle, renameChosenVehicle } from './drafts'
 
 /** A column that holds an id, and what else changes in the row together with it. */
 type Place = {
@@ -57,14 +58,17 @@ const vehiclePlaces: Place[] = [
   ['queue_jobs', 'vehicleid', vehicleFailure],
   ['queue_axleconfigs', 'vehicleid', vehicleFailure],
   ['uploadqueue', 'vehicleid', vehicleFailure, released],
+  // Drafts of a vehicle's axles have its id here.
+  ['drafts', 'position', vehicleFailure],
 ]
 
-/** All columns in which a vehicle's id can stand. */
-export const vehicleIdColumns = [
-  ...vehiclePlaces.map(([table, column]) => [table, column] as const),
-  ['cache_vehicledata', 'id'],
-  ['pending_newvehicles', 'id'],
-  ['jobs', 'originalVehicleId'],
+/** All places in which a vehicle's id can stand. */
+export const vehicleIdPlaces = [
+  ...vehiclePlaces.map(([table, column]) => [table, sql.ref(column)] as const),
+  ['cache_vehicledata', sql.ref('id')],
+  ['pending_newvehicles', sql.ref('id')],
+  ['jobs', sql.ref('originalVehicleId')],
+  ['drafts', idOfChosenVehicle],
 ] as const
 
 async function replaceId(places: readonly Place[], oldId: string, newId: string, tx: Queries) {
@@ -161,6 +165,7 @@ export async function UpdateVehicleId_All(oldId: string, newId: string, on: Quer
       await removeTemporaryVehicle(oldId, newId, tx)
     }
     await replaceId(vehiclePlaces, oldId, newId, tx)
+    await renameChosenVehicle(oldId, newId, tx)
     whenCommitted(() => {
       rememberId(oldId, newId, [...vehiclePlaces, ['cache_vehicledata', 'id']])
       renameVehicle(oldId, newId)

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
+import { UpdateVehicleId_All } from '@/jobs/ids'
 import { SendNewVehicleDetails } from '@/server/newVehicles'
 import { AddNewJobToUploadQueue } from './newJobs'
 import { AddNewVehicleToUploadQueue, enterVehicle } from './newVehicles'
@@ -25,6 +26,27 @@ test('a new vehicle waits under the number after the highest', async () => {
     ),
   ).toEqual([['T12', 'O%27N 1', 4, '', 'true', 'Strand', 'false']])
 })
+
+test.each([
+  ['changevehicle', '', { vehicleId: 'T4', vrm: 'T99' }],
+  ['newjob', '', { is: 'T4', vrm: 'T99' }],
+  ['schema', 'T4', null],
+])(
+  'a number that a draft of %s names is not given again, until the draft has the id of the server',
+  async (screen, position, chosen) => {
+    await rows(
+      `insert into drafts (id, screen, position, field, value) values ('1', ?, ?, 'chosen', ?), ('2', 'newjob', '', 'location', '"T98"')`,
+      screen,
+      position,
+      JSON.stringify(chosen),
+    )
+    expect(await AddNewVehicleToUploadQueue(vehicle)).toBe('T5')
+    await UpdateVehicleId_All('T4', '900')
+    expect(
+      await rows(`select id from drafts where '900' in (position, value ->> 'vehicleId', value ->> 'is')`),
+    ).toEqual([['1']])
+  },
+)
 
 const job = { jobTypeId: 1, fleetId: 4, location: '', startedDate: 5 }
 const run = () => UploadCachedData(async () => true)

@@ -9,7 +9,8 @@ import { forgetId } from '@/database/presentIds'
 import { all, one, raw, run } from '@/database/query'
 import { textOr } from '@/database/rows'
 import { flagOf, isServerId, wholeNumber, type Id } from '@/database/text'
-import { UpdateVehicleId_All, vehicleIdColumns } from '@/jobs/ids'
+import { idOfChosenVehicle } from '@/jobs/drafts'
+import { UpdateVehicleId_All, vehicleIdPlaces } from '@/jobs/ids'
 import { CallFailed, nullIfFailed } from '@/server/failures'
 import { SendNewVehicleDetails, type NewVehicle } from '@/server/newVehicles'
 import type { KorvelVehicleRecord } from '@/server/vehicles'
@@ -36,9 +37,8 @@ const notQueued = (description: string, code: number) => failure('AddNewVehicleT
  * it, that would belong to the wrong vehicle.
  */
 async function nextTemporaryId(tx: Queries): Promise<string> {
-  const idsInUse = vehicleIdColumns.map(
-    ([table, column]) =>
-      sql`select ${sql.ref(column)} as id from ${sql.table(table)} where ${sql.ref(column)} >= 'T' and ${sql.ref(column)} < 'U'`,
+  const idsInUse = vehicleIdPlaces.map(
+    ([table, id]) => sql`select ${id} as id from ${sql.table(table)} where ${id} >= 'T' and ${id} < 'U'`,
   )
   const highest = await one(
     raw(
@@ -167,14 +167,15 @@ const RemoveNewVehicleFromUploadQueue = (id: string, on: Queries = database) =>
 
 async function isNeeded(vehicleId: string, tx: Queries): Promise<boolean> {
   if (chosenVehicle()?.vehicleId === vehicleId || isAddedToAudit(vehicleId)) return true
-  const jobs = tx
+  const users = tx
     .selectFrom('jobs')
     .select('id')
     .where('vehicleid', '=', vehicleId)
     .union(tx.selectFrom('pending_newjobs').select('id').where('vehicleid', '=', vehicleId))
+    .union(tx.selectFrom('drafts').select('id').where(idOfChosenVehicle, '=', vehicleId))
     .limit(1)
-  const job = await one(jobs, failure('isNeeded', `Failed to find jobs of vehicle ${vehicleId}`, 203, file))
-  return job !== null
+  const user = await one(users, failure('isNeeded', `Failed to find jobs of vehicle ${vehicleId}`, 203, file))
+  return user !== null
 }
 
 const batchFailed = failure(

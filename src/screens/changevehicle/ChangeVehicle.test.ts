@@ -2,9 +2,11 @@
 import { expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { setVehicle } from '~test/fitter'
-import { found, press, show, type } from '~test/page'
+import { close, found, press, show, type } from '~test/page'
 import { page } from '@/device/page'
 import { session } from '@/device/stores'
+import { forgetIds } from '@/database/presentIds'
+import { UpdateVehicleId_All } from '@/jobs/ids'
 import { chosenVehicle } from '@/vehicles/current'
 import ChangeVehicle from './ChangeVehicle.vue'
 
@@ -31,7 +33,16 @@ test('the vehicle that was chosen outlives the page, unless the device no longer
   show(ChangeVehicle)
   await vi.waitFor(() => expect([chosen(), chosenVehicle()?.vehicleId]).toEqual(['NEW 1', 'T1']))
 
-  await rows(`update cache_vehicledata set id = '10200' where id = 'T1'`)
+  // The server makes the vehicle, and another one gets the number, before the page comes back.
+  close()
+  session.remove('chosenVehicleDetails')
+  await UpdateVehicleId_All('T1', '10200')
+  forgetIds()
+  await rows(`insert into cache_vehicledata (id, vrm, fleetid) values ('T1', 'OTHER 1', 4)`)
+  show(ChangeVehicle)
+  await vi.waitFor(() => expect([chosen(), chosenVehicle()?.vehicleId]).toEqual(['NEW 1', '10200']))
+
+  await rows(`delete from cache_vehicledata where id = '10200'`)
   show(ChangeVehicle)
   await found('#all.shown')
   expect([chosen(), chosenVehicle()]).toEqual([null, null])

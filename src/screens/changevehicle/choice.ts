@@ -32,8 +32,8 @@ export async function GetVehicleDataForSelected(vehicleId: string): Promise<Curr
 }
 
 /**
- * Takes up the choice of a page that was closed. Gives null for a vehicle that was still being made or has got the
- * server's id since. The fitter finds it in the search.
+ * Takes up the choice of a page that was closed. Gives null for a vehicle that was still being made. The fitter finds it
+ * in the search.
  */
 export const restoreChoice = async (shown: ShownVehicle): Promise<ShownVehicle | null> =>
   shown.vehicleId && (await GetVehicleDataForSelected(shown.vehicleId)) ? shown : null
