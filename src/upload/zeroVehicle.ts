@@ -134,7 +134,8 @@ const typesWithoutVehicle: readonly (number | null)[] = [JobType.SupplyOnly, Job
 
 /**
  * Has the server find or make the vehicle of a completed job that has none there, and gives its id. Null where the
- * server has none for it, or the job needs none. If the server did not answer, that failure is thrown on.
+ * server has none for it, or the job needs none. If the server did not answer, that failure is thrown on, and the job
+ * waits: after its completion nothing else would bring it the vehicle.
  */
 export async function FixZeroVehicleId(
   jobId: string,
