@@ -1,114 +1,35 @@
 import { alert } from '@/device/prompts'
-import { isBehindInspections, readAuditId, reopenAudits } from '@/audits/together'
+import { isBehindInspections, readAuditId } from '@/audits/together'
 import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
-import { one } from '@/database/query'
-import { isServerId, wholeNumber } from '@/database/text'
+import { isServerId } from '@/database/text'
 import { isClosed } from '@/jobs/lists'
 import { noteSent, orderOf } from '@/jobs/seen'
-import { hasUnsentEntries, keepOthersWork } from '@/jobs/serversCopy'
-import {
-  SetJobCompletionDate,
-  UpdateJobStatus_ForJobId,
-  UpdateJobSyncedStatus_ForJobId,
-  UpdateLocalJobDetails_PostSend,
-} from '@/jobs/updates'
+import { keepOthersWork } from '@/jobs/serversCopy'
+import { UpdateLocalJobDetails_PostSend } from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
-import { CompleteOrPauseJob, LoadJobDetails, serverTime, type ServerJobRecord } from '@/server/jobs'
+import { CompleteOrPauseJob, LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { completeStockForOffice } from '@/stock/jobStock'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
+import { endAsOnServer, numberOf, removeWithCopy } from './endedJobs'
 import { vehicleIdToSend, vehicleState } from './newVehicles'
-import { isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
+import { isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
-import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJobs'
+import { giveWorkBack } from './refusedJobs'
 import { UpdatePhotoSyncedStatus_ForLIstOfIds, UpdateWorkItemApiIds, type WorkItemIds } from './sent'
 import { hasQueueItem, type QueueItemType } from './queue'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
-import { AddQueuedStatusUpdate, DropStatusUpdates } from './statusUpdates'
+import { AddQueuedStatusUpdate } from './statusUpdates'
 import { FixZeroVehicleId } from './zeroVehicle'
 
 const file = 'backgroundupload'
 
 const log = (location: 'UploadQueuedJob' | 'PushJob', description: string, details?: string) =>
   void logInfo({ file, location, description, details })
-
-/** Removes the item with its copy of the job. `follows` does what else the answer means. */
-const removeWithCopy = ({ itemid, jobid }: QueuedItem, follows: (tx: Queries) => Promise<unknown>) =>
-  taken(async tx => {
-    await follows(tx)
-    await reopenAudits(tx)
-    await DeleteJobDetailsFromUploadQueue(itemid!, jobid!, tx)
-  })
-
-/** Gives the company's number of a job, to stand behind a word. Empty where there is none. */
-async function numberOf({ itemid, jobid }: QueuedItem, tx: Queries) {
-  const copy = await one(
-    tx.selectFrom('queue_jobs').select('companyjobid').where('id', '=', itemid),
-    failure('FailedToPushJobHandler', `Failed to read the number of job ${jobid}`, 203, file),
-  )
-  const number = copy?.companyjobid ?? null
-  return number === null ? '' : ` ${number}`
-}
-
-/**
- * Tells whether the fitter has entered something that the server will not get any more. He has not if the job has ended
- * by his own completion, whose answer was lost.
- */
-async function losesEntries({ itemid, jobid }: QueuedItem, serversJob: ServerJobRecord, tx: Queries) {
-  const job = await one(
-    tx
-      .selectFrom('jobs')
-      .leftJoin('queue_jobs as copy', join => join.on('copy.id', '=', itemid))
-      .select(['jobs.status', 'copy.signaturestimestamp'])
-      .where('jobs.id', '=', jobid),
-    failure('UploadQueuedJob', `Failed to find out what was entered for job ${jobid}`, 203, file),
-  )
-  if (!job || job.status === JobStatus.Sent) return false
-  const inSeconds = (time: number | null) => time && Math.floor(time / 1000)
-  const signed = inSeconds(serverTime(serversJob.signature_Timestamp))
-  if (job.status === JobStatus.Completed && signed === inSeconds(wholeNumber(job.signaturestimestamp))) return false
-  return hasUnsentEntries(serversJob, tx)
-}
-
-/**
- * The job has ended on the server already, by somebody else or by an earlier upload whose answer was lost. What still
- * waits for it must not open it again.
- */
-function endAsOnServer(item: QueuedItem, serversJob: ServerJobRecord): Outcome {
-  const jobId = item.jobid!
-  const details = `Job ID: ${jobId}`
-  const isCancelled = serversJob.jobStatusId === JobStatus.Cancelled
-  log('UploadQueuedJob', `Korvel Job Status = ${serversJob.jobStatusId}. Removing UploadQueue Item`, details)
-  log(
-    'UploadQueuedJob',
-    isCancelled
-      ? `Job ${jobId} cancelled in Korvel. Deleting Cancelled Job`
-      : `Job ${jobId} complete in Korvel. Setting completed status on tablet`,
-    details,
-  )
-  return removeWithCopy(item, async tx => {
-    if (await losesEntries(item, serversJob, tx)) {
-      const text =
-        `Job${await numberOf(item, tx)} (VantroID: ${jobId}) was ${isCancelled ? 'cancelled' : 'completed'} by the office.\n` +
-        'What you have entered since then could not be sent.'
-      whenCommitted(() => void alert(text))
-    }
-    await DropStatusUpdates(jobId, tx)
-    if (isCancelled) {
-      await forgetInspections(jobId, tx)
-      await deleteCancelledJob(jobId, tx)
-      return
-    }
-    await completeStockForOffice(jobId, tx)
-    await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
-    await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
-    await SetJobCompletionDate(jobId, tx)
-  })
-}
 
 /** The answer has the ids as a JSON text. Without them it still means that the server has the job. */
 function workItemIds(answer: unknown): WorkItemIds[] {

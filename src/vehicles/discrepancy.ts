@@ -9,7 +9,7 @@ import type { ServerJobRecord } from '@/server/jobs'
 import { GetKorvelVehicleDetailsById } from '@/server/vehicles'
 import { GetVehicleDetailsById } from './cache'
 import { findOnServer } from './identity'
-import { UpdateQueue_JobsTable } from './jobVehicle'
+import { dropFormerAxles, UpdateQueue_JobsTable } from './jobVehicle'
 import { reconcile, log, UpdateJobVehicleIdAndVrm, type Check, type Outcome } from './reconciliation'
 
 const completed = 'Discrepancy Check Complete.'
@@ -62,6 +62,7 @@ export async function VehicleDiscrepancyCheck_PauseOrComplete(
             if (vehicleId > 0 && Number(job.vehicleid) === vehicleId && record.vehicleId !== vehicleId) return
             await UpdateJobVehicleIdAndVrm(job, record, isAnother, tx)
             await UpdateQueue_JobsTable(jobId, String(record.vehicleId), tx)
+            if (isAnother) await dropFormerAxles(jobId, tx)
           },
         }
       })

@@ -71,20 +71,16 @@ const updateSnapshots = (jobId: string, on: Queries) => on.updateTable('queue_jo
 const notInSnapshots = (jobId: string) =>
   failure('UpdateQueue_JobsTable', `Failed to update Job ${jobId} in queue_jobs`, 205)
 
-/** The axles that a job has entered go with its vehicle, unless that was only unknown to the server until now. */
-export const axlesAt = (vehicleId: string | number) =>
-  sql<string>`iif(cast(vehicleid as integer) not in (0, ${Number(vehicleId)}), null, osvaxleconfig)`
+/** The axles that were entered for the job belong to the vehicle that it had before. */
+export async function dropFormerAxles(jobId: string, tx: Queries) {
+  const none = { osvaxleconfig: null }
+  await run(tx.updateTable('jobs').set(none).where('id', '=', jobId), notInSnapshots(jobId))
+  await run(updateSnapshots(jobId, tx).set(none), notInSnapshots(jobId))
+}
 
 /** The server has the job at this vehicle, so the copies that wait for upload name it, and tell of no change. */
 export const UpdateQueue_JobsTable = (jobId: string, vehicleId: string, on: Queries = database) =>
-  run(
-    updateSnapshots(jobId, on).set({
-      vehicleid: vehicleId,
-      hasVehicleChanged: 'false',
-      osvaxleconfig: axlesAt(vehicleId),
-    }),
-    notInSnapshots(jobId),
-  )
+  run(updateSnapshots(jobId, on).set({ vehicleid: vehicleId, hasVehicleChanged: 'false' }), notInSnapshots(jobId))
 
 /**
  * Call it once the server knows of the change. If the fitter has chosen yet another vehicle in the meantime, that one

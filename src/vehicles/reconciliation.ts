@@ -9,7 +9,6 @@ import { CheckJobsForVehicleId, GetVehicleDetailsById, type TabletVehicleRecord 
 import { currentVehicle, renameVehicle, setCurrentVehicle } from './current'
 import { storeVehicle } from './download'
 import { isSameVehicle } from './identity'
-import { axlesAt } from './jobVehicle'
 import { vehicleOf } from './record'
 
 const registrationOf = ({ vrm, vehicleVRM }: KorvelVehicleRecord) => vrm ?? vehicleVRM ?? ''
@@ -90,11 +89,7 @@ export async function UpdateJobVehicleIdAndVrm(
   isAnother: boolean,
   tx: Queries,
 ) {
-  const vehicle = {
-    vehicleid: record.vehicleId,
-    vehiclevrm: encodeText(record.vehicleVRM ?? registrationOf(record)),
-    osvaxleconfig: axlesAt(record.vehicleId),
-  }
+  const vehicle = { vehicleid: record.vehicleId, vehiclevrm: encodeText(record.vehicleVRM ?? registrationOf(record)) }
   await run(
     tx.updateTable('jobs').set(vehicle).where('id', '=', job.id),
     failure('UpdateJobVehicleIdAndVrm', `Failed to update vehicle ID and VRM for job ${job.id}`, 205),
