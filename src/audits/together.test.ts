@@ -116,6 +116,16 @@ test('an inspection that the server refuses to make brings its audit back, and b
   ])
 })
 
+test('an inspection that the server refuses to make keeps its work, also where its audit was made without a signal', async () => {
+  await NewParentJobCall({ fleetId: 100, locationId: 12, location: 'Yard' }, [])
+  await inspect('10001')
+  await order(path.make, { status: 400 })
+  await order(path.make, { times: 1 })
+  await run()
+  expect(await rows('select wheelposition from jobs join workitems on jobid = jobs.id')).toEqual([['A1']])
+  expect(await rowOf('10001')).toMatchObject({ inspected: true })
+})
+
 test('a refused inspection is unfinished from the moment that it is resumed until it is completed again', async () => {
   await inspect('10001')
   await completeAudit(auditId())

@@ -85,16 +85,16 @@ test.each([403, 404])(
   },
 )
 
-test('the work that was recorded on a job reaches the server before the job goes', async () => {
+test('the work that was recorded on a job reaches the server before the job goes, however long it gets no answer', async () => {
   await rows('delete from uploadqueue')
   await AddJobToUploadQueue('50001', false)
   await AddCancelledJobToUploadQueue('50001')
   const push = '/TabletAPI/CompleteOrPauseJob'
   await control('answers', { path: push, body: '{}' })
-  await control('answers', { path: push, status: 503, times: 1 })
+  await control('answers', { path: push, status: 503, times: 9 })
   const sent = async () => (await asked()).map(({ path }) => path).filter(sent => [push, path].includes(sent))
-  await pass()
-  expect(await sent()).toEqual([push])
+  for (let passes = 0; passes < 9; passes++) await pass()
+  expect(await sent()).toEqual(Array<string>(9).fill(push))
   await pass()
   expect(await sent()).toEqual([push, path])
 })

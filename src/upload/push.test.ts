@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
@@ -8,7 +8,7 @@ import { SaveJobDetailsLocally, SaveJobPhotosLocally } from '@/jobs/saveLocally'
 import { markResumed } from '@/jobs/steps'
 import { LoadJobDetails } from '@/server/jobs'
 import { ProcessUploadQueue } from './pass'
-import { AddJobToUploadQueue } from './snapshots'
+import { AddJobToUploadQueue, sendPhotosOnPause } from './snapshots'
 
 const push = '/TabletAPI/CompleteOrPauseJob'
 const details = '/TabletAPI/GetJobDetails_ForJobId'
@@ -126,6 +126,20 @@ test('a pause that is refused leaves alone what the fitter did with the job sinc
   ])
   expect(await left()).toEqual(done(12))
   expect(prompts).toEqual([])
+})
+
+test('photos that are kept back while a job is on hold reach the server when it is completed', async () => {
+  await pull()
+  await AddOrUpdateJobPhoto(jobId, { image: 'data:image/jpeg;base64,AA', comment: null, type: 'VehicleAfter' })
+  sendPhotosOnPause(false)
+  onTestFinished(() => sendPhotosOnPause(true))
+  const photosSent = async () => (await sent()).map(({ body }) => 'photos[]' in (body as object))
+  for (const isComplete of [false, true]) {
+    await work(isComplete)
+    await pass()
+    expect(await photosSent()).toEqual([isComplete])
+  }
+  expect(await rows(`select synced from photos where type = 'VehicleAfter'`)).toEqual([['true']])
 })
 
 test('a pause that has waited longer than the next one does not take the server back', async () => {
