@@ -118,6 +118,8 @@ test('with live stock jobs are accepted in bulk and rejected, one with a reason 
   await press(page, 'button_areyousure_rejectjob_reject')
   await row(page, '50002').waitFor({ state: 'detached' })
 
+  // The warehouse hears of the acceptance with the next upload, which can start at any moment.
+  await control('answers', { path: '/LiveStockAPI/AcceptInvoice', status: 410, times: 2 })
   const pick = (jobId: string) => row(page, jobId).locator('.selectjobcheckbox').click()
   await pick('50001')
   await pick('50006')
@@ -134,7 +136,6 @@ test('with live stock jobs are accepted in bulk and rejected, one with a reason 
   )
 
   // If the warehouse refuses an accepted job, the fitter can accept it again as long as the server lists it.
-  await control('answers', { path: '/LiveStockAPI/AcceptInvoice', status: 410, times: 2 })
   await uploadAll(page)
   await press(page, 'button_back')
   await waitForHome(page)
