@@ -179,6 +179,11 @@ export type Values<Of extends Part> = {
   [Name in Key<Of>]: (typeof fieldsOf)[Of][Name] extends { kind: infer K extends Kind } ? ValueOf[K] : never
 }
 
+/** The keys of all fields of these kinds. */
+export type KeyOfKind<Of extends Kind> = {
+  [In in Part]: { [Name in Key<In>]: (typeof fieldsOf)[In][Name] extends { kind: Of } ? Name : never }[Key<In>]
+}[Part]
+
 export interface FieldState {
   isShown: boolean
   isMarked: boolean

@@ -13,6 +13,7 @@ import {
 } from '@/reference/choices'
 import { GetWorkItemTypes } from '@/reference/descriptions'
 import { GetCommonTyreDropdownValues } from '@/reference/favourites'
+import type { KeyOfKind } from './fields'
 
 const toChoices = <Row>(rows: readonly Row[], id: keyof Row, text: keyof Row): Choice[] =>
   rows.map(row => ({ value: row[id] as Choice['value'], text: String(row[text] ?? '') }))
@@ -47,6 +48,9 @@ function sortByText(list: readonly Choice[]): Choice[] {
   })
 }
 
+/** The stock lines of casings are read for the size of the tyre. */
+type OfferedKey = Exclude<KeyOfKind<'list' | 'wheel' | 'several'>, 'casingstockid'> | 'brand' | 'size'
+
 /** Reads what the drop-downs offer, by the key of their field, and the goods and services that can be ticked. */
 export async function readLists(jobId: string, wheelPositions: readonly string[]) {
   const types = [...(await GetWorkItemTypes()).values()]
@@ -76,7 +80,7 @@ export async function readLists(jobId: string, wheelPositions: readonly string[]
       removalreason: damageReasons,
       workpriority: toChoices(await GetWorkPriorities(), 'id', 'priority'),
       repairtype: toChoices(await GetTabletRepairTypes(), 'id', 'repairType'),
-    } satisfies Record<string, Choice[]>,
+    } satisfies Record<OfferedKey, Choice[]>,
   }
 }
 
