@@ -38,7 +38,18 @@ export const WorkItemType = {
   WarehouseFit: 4,
   Regroove: 5,
   Retorque: 12,
+  Extension: 16,
+  Flap: 19,
+  Tube: 20,
+  Wheel: 23,
   SuppliedTyre: 24,
+  Swap: 25,
   Repair: 26,
   QuickInspection: 27,
 } as const
+
+/** The types of the services that are repairs. */
+export const repairServices: readonly number[] = [6, 7, 8]
+
+/** Why a tyre comes off. "Other" also stands for several reasons. */
+export const RemovalReason = { Other: 14 } as const

@@ -4,6 +4,7 @@ import { alert } from '@/device/prompts'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_GetLastDeletedDate, UpdateCache_UpdateLastDeletedDate } from '@/database/dating'
 import { CreateIndex_FleetName } from '@/database/indexes'
+import { JobStatus } from '@/database/kinds'
 import { failure, message, Reported, statementText, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { allDecoded, one, oneDecoded, orNull, run } from '@/database/query'
@@ -19,7 +20,7 @@ const namesOf = (name: string, code: string | null) => ({
 })
 
 /** Jobs that still need their fleet: all but those that were sent or have no status yet. */
-const keepsFleet = sql<boolean>`status not in (12, '12')`
+const keepsFleet = sql<boolean>`status not in (${JobStatus.Sent}, ${String(JobStatus.Sent)})`
 
 export const UpdateCachedFleets = datedWriter({
   location: 'UpdateCachedFleets',

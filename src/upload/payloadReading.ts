@@ -1,5 +1,6 @@
 import { sql, type Selectable } from 'kysely'
 import { database } from '@/database/connection'
+import { RemovalReason } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { all, one } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
@@ -21,24 +22,22 @@ type QueuedWorkItem = Selectable<Schema['queue_workitems']>
 const log = (location: string, description: string, details: string) =>
   void logInfo({ file, location, description, details })
 
-/** The reason "other". It also stands for several reasons. */
-const otherReason = 14
-
 /** The server's field has room for one reason only, so the comments name several. */
 async function tyreRemovalReasons({
   tyreremovalreason,
   additionaltyreremovalreasons,
   othertyreremovalreason,
 }: QueuedWorkItem): Promise<string> {
-  if (wholeNumber(tyreremovalreason) !== otherReason) return ''
+  if (wholeNumber(tyreremovalreason) !== RemovalReason.Other) return ''
   const [additional, other] = [additionaltyreremovalreasons, othertyreremovalreason].map(text =>
     text === 'null' ? '' : (text ?? ''),
   )
   if (!additional) return `\nTyre removal reason: ${other}`
   const ids = additional.split('^').map(wholeNumber)
   let reasons = ''
-  for (const id of ids) if (id !== otherReason) reasons += ` ${await GetRemovalReasonDescription_ForReasonId(id)},`
-  if (ids.at(-1) !== otherReason) reasons = reasons.slice(0, -1)
+  for (const id of ids)
+    if (id !== RemovalReason.Other) reasons += ` ${await GetRemovalReasonDescription_ForReasonId(id)},`
+  if (ids.at(-1) !== RemovalReason.Other) reasons = reasons.slice(0, -1)
   return `\nTyre removal reasons:${reasons}${other && ` ${other}`}`
 }
 

@@ -1,4 +1,5 @@
 import { whenCommitted, type Queries } from '@/database/connection'
+import { RemovalReason } from '@/database/kinds'
 import { wholeNumber } from '@/database/text'
 import { device } from '@/device/stores'
 import { currentJob } from '@/jobs/currentJob'
@@ -12,7 +13,7 @@ import {
   type RemovedCasing,
 } from '@/stock/queuedCasings'
 import type { Part } from './fields'
-import { becomesCasing, hasRemovedTyre, isShown, OTHER_REASON, partOfRemovedTyre, type WheelForm } from './form'
+import { becomesCasing, hasRemovedTyre, isShown, partOfRemovedTyre, type WheelForm } from './form'
 import type { Wheel } from './photos'
 import { fittedStock } from './stock'
 
@@ -69,7 +70,7 @@ async function describeCasing(
     itemId: Number(fittedStock(form)?.item.itemId ?? 0),
     companyId: (await GetCompanyByFleetId(currentJob().vehicle?.fleetId, tx))?.id ?? null,
     casingDestinationId: values.casingdestination!,
-    removalReasonId: reasons.length === 1 ? reasons[0]! : OTHER_REASON,
+    removalReasonId: reasons.length === 1 ? reasons[0]! : RemovalReason.Other,
     otcRef,
     treadDepthInner: numberOrNull(values.treaddepthinner),
     treadDepthMiddle: numberOrNull(values.treaddepthmiddle),

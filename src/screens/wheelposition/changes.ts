@@ -12,7 +12,6 @@ import {
   maxLengthOf,
   partOf,
   show,
-  SWAP,
   takesWrenchNumber,
   tyreOf,
   tyreRules,
@@ -128,7 +127,7 @@ export const afterChange: { readonly [Of in Part]: { readonly [Name in Key<Of>]?
   },
 }
 
-const { TyreRemoval, FullInspection, WarehouseFit, Repair, QuickInspection } = WorkItemType
+const { TyreRemoval, FullInspection, WarehouseFit, Swap, Repair, QuickInspection } = WorkItemType
 
 const removalFields = ['tyreremovalreason', 'casingbarcode', 'casingdestination', 'thirdpartycasingbarcode'] as const
 const fittingFields = [
@@ -193,7 +192,7 @@ async function changeWorkType(form: WheelForm) {
   }
   shows.removedTyre = !isRemoval && !isInspection(type) && type !== Repair
 
-  if (isRemoval || isInspection(type) || type === SWAP) await ClearGoodsAndServicesSelections(form)
+  if (isRemoval || isInspection(type) || type === Swap) await ClearGoodsAndServicesSelections(form)
   show(form, 'work', isRemoval, ...removalFields)
   show(form, 'work', isRemoval && visit.hasLiveStock, 'nocasingbarcode')
   show(form, 'work', !isRemoval, ...fittingFields)
@@ -211,8 +210,8 @@ async function changeWorkType(form: WheelForm) {
   if (isInspection(type)) mark(form, 'work', type === FullInspection, ...outerDepths, 'treaddepthmiddle')
 
   show(form, 'work', type === WarehouseFit && visit.hasLiveStock, 'wmsfitcop')
-  show(form, 'work', type === SWAP, 'swapfromposition')
-  mark(form, 'work', type === SWAP, 'swapfromposition')
+  show(form, 'work', type === Swap, 'swapfromposition')
+  mark(form, 'work', type === Swap, 'swapfromposition')
   mark(form, 'work', type !== QuickInspection, ...tyreFields)
   if (takesWrenchNumber(form) && !work.values.torquewrenchnumber) {
     await set(form, 'work', 'torquewrenchnumber', visit.wrenchNumber)

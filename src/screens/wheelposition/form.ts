@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { WorkItemType } from '@/database/kinds'
+import { RemovalReason, WorkItemType } from '@/database/kinds'
 import type { Choice } from '@/database/query'
 import { isSet } from '@/database/text'
 import type { Inspection } from '@/jobs/kind'
@@ -28,8 +28,7 @@ import {
   type Values,
 } from './fields'
 
-const { TyreFit, TyreRemoval, WarehouseFit, Repair, FullInspection, QuickInspection } = WorkItemType
-export const SWAP = 25
+const { TyreFit, TyreRemoval, WarehouseFit, Swap, Repair, FullInspection, QuickInspection } = WorkItemType
 
 /** What stays the same while the wheel is open. */
 export interface Visit {
@@ -132,17 +131,21 @@ export function mark<Of extends Part>(form: WheelForm, part: Of, isMarked: boole
 }
 
 export const service = { regroove: WorkItemType.Regroove, retorque: WorkItemType.Retorque }
-export const good = { extension: 16, flap: 19, tube: 20, wheel: 23 } as const
+export const good = {
+  extension: WorkItemType.Extension,
+  flap: WorkItemType.Flap,
+  tube: WorkItemType.Tube,
+  wheel: WorkItemType.Wheel,
+}
 
-export const OTHER_REASON = 14
 export const hasOtherReason = (form: WheelForm, part: Part) =>
-  form[part].values.tyreremovalreason.includes(OTHER_REASON)
+  form[part].values.tyreremovalreason.includes(RemovalReason.Other)
 
 /** Gives the part of the form that describes the tyre that came off. Null means that the work removes no tyre. */
 export function partOfRemovedTyre({ work }: WheelForm): Part | null {
   const type = work.values.worktype
   if (type === TyreRemoval) return 'work'
-  return type === TyreFit || type === WarehouseFit || type === SWAP ? 'removed' : null
+  return type === TyreFit || type === WarehouseFit || type === Swap ? 'removed' : null
 }
 
 /**

@@ -1,4 +1,4 @@
-import { WorkItemType } from '@/database/kinds'
+import { repairServices, WorkItemType } from '@/database/kinds'
 import { wholeNumber } from '@/database/text'
 import type { Inspection } from '@/jobs/kind'
 import type { CompanySettings } from '@/server/companySettings'
@@ -42,8 +42,6 @@ interface Kind {
   isDemanded: (form: PhotoForm, photos: TypedPhotos) => boolean
 }
 
-/** The types of the services that are repairs. */
-const repairs = [6, 7, 8]
 /** The state of a field that the type of the vehicle hides. */
 const hidden = 2
 
@@ -55,7 +53,7 @@ const never = () => false
 export const isWorkedOn = ({ settings, inspection }: Pick<PhotoForm, 'settings' | 'inspection'>) =>
   settings.AdditionalPhotosEnabled === true && inspection !== 'audit'
 const isRepaired: Rule = ({ settings, services }) =>
-  settings.AdditionalPhotosEnabled === true && services.some(type => repairs.includes(type))
+  settings.AdditionalPhotosEnabled === true && services.some(type => repairServices.includes(type))
 const isTorqueChecked: Rule = ({ wheelRemoved, vehicleType }) => wheelRemoved === true && vehicleType !== null
 
 const hasTorque = (form: PhotoForm, field?: 'TorquedTo' | 'TorqueTagNumber' | 'TorqueWrenchNumber') =>

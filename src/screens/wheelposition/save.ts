@@ -1,6 +1,6 @@
 import type { Insertable } from 'kysely'
 import { transaction, whenCommitted, type Queries } from '@/database/connection'
-import { WorkItemType } from '@/database/kinds'
+import { RemovalReason, WorkItemType } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
@@ -13,7 +13,7 @@ import type { CompanySettings } from '@/server/companySettings'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { ProcessCasing, SetCasingBarcodeSequence } from './casings'
 import { entriesOf, type Part } from './fields'
-import { hasRemovedTyre, OTHER_REASON, partOf, service, type WheelForm } from './form'
+import { hasRemovedTyre, partOf, service, type WheelForm } from './form'
 import { lacksTread, WheelPositionMandatoryFieldsEntered } from './missing'
 import { hasWork, savePlainPhotos, type Wheel } from './photos'
 import { ClearTyreRemovalReasons, DeleteRemovedTyreDetails, productOf } from './products'
@@ -84,7 +84,7 @@ function reasonColumns(reasons: readonly number[]): Item {
     return { tyreremovalreason: reasons[0]!, additionaltyreremovalreasons: '', unknownremovalreason: null }
   }
   return {
-    tyreremovalreason: OTHER_REASON,
+    tyreremovalreason: RemovalReason.Other,
     additionaltyreremovalreasons: reasons.join('^'),
     unknownremovalreason: null,
   }
