@@ -47,8 +47,9 @@ export function rememberOpenScreen(screen: ScreenName) {
 }
 
 /**
- * Gives the screen that was open before a reload. Null after an update of the app: the new version may need more in the
- * session than the old one has put there.
+ * Gives the screen that was open before a reload. Null where the app has another version number since: the new version
+ * may need more in the session than the old one has put there. Updates that keep the number let the fitter go on, since
+ * he could not sign in without a signal.
  */
 export function screenBeforeReload(): ScreenName | null {
   const screen = session.get('openScreen') as ScreenName | null

@@ -38,8 +38,8 @@ export async function PopulateCasingStockIdDropdown(form: WheelForm, part: Part)
 const sequence = () => wholeNumber(device.get('casingBarcodeSequence')) ?? 1
 
 /**
- * Gives a barcode for a casing that has none. It begins with the fitter's id, so that no two fitters get the same one,
- * and its number changes once it is saved.
+ * Gives a barcode for a casing that has none: the fitter's id, and a number that changes once it is saved. Two fitters
+ * can still get the same one: "571" is the 71st of fitter 5 and the first of fitter 57.
  */
 export const nextCasingBarcode = () => `${device.get('userid') ?? ''}${sequence()}`
 
