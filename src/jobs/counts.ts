@@ -87,16 +87,16 @@ export const GetCountOfHeldItemsInUploadQueue = (on: Queries = database) =>
     return held
   }, on)
 
-/**
- * Counts vehicles that are still to be made on the server. After the second refusal nothing waits for a vehicle any
- * more.
- */
+/** After so many refusals nothing waits for a new vehicle any more. */
+export const mostRefusals = 2
+
+/** Counts vehicles that are still to be made on the server. */
 export const GetCountOfWaitingVehicles = (on: Queries = database) =>
   count(
     'pending_newvehicles',
     failure('GetCountOfWaitingVehicles', 'Failed to get number of new vehicles that wait', 203),
     on,
-    sql`refusals < 2`,
+    sql`refusals < ${mostRefusals}`,
   )
 
 // Two questions about what waits, each with one answer for the whole app.

@@ -9,6 +9,7 @@ import { forgetId } from '@/database/presentIds'
 import { all, one, raw, run } from '@/database/query'
 import { textOr } from '@/database/rows'
 import { flagOf, isServerId, wholeNumber, type Id } from '@/database/text'
+import { mostRefusals } from '@/jobs/counts'
 import { idOfChosenVehicle } from '@/jobs/drafts'
 import { UpdateVehicleId_All, vehicleIdPlaces } from '@/jobs/ids'
 import { CallFailed, nullIfFailed } from '@/server/failures'
@@ -130,9 +131,6 @@ const takeServersVehicle = (vehicle: ServersVehicle, temporaryId: string | null)
     const stored = await one(tx.selectFrom('cache_vehicledata').select('id').where('id', '=', id), failed)
     if (!stored) await storeForScreens(id, vehicle.made, tx)
   })
-
-/** After so many refusals nothing waits for a vehicle any more. */
-const mostRefusals = 2
 
 /**
  * "waits": the next upload has the server make it. "held": the server has refused it once, and it waits until all held
