@@ -85,10 +85,10 @@ test('what waits for the warehouse stays as the device has it: with its row, or 
   ])
 })
 
-test('what was put on a job stays with it until that is over, though it is no longer on this van', async () => {
-  await rows(`insert into jobs (id, status) values ('7', 9), ('8', 12), ('D_1', null)`)
+test('what was put on a job stays with it until that is over, also for the server, though it is no longer on this van', async () => {
+  await rows(`insert into jobs (id, status) values ('7', 9), ('8', 12), ('9', 11), ('D_1', null)`)
   await rows(`insert into cache_vehiclestock (itemId, jobId, wheelPosition) values
-    (1, '7', 'A1'), (2, '8', 'A1'), (3, 'D_1', 'N/A'), (4, '7', null), (5, null, null), (6, '7', 'B1')`)
+    (1, '7', 'A1'), (2, '8', 'A1'), (3, 'D_1', 'N/A'), (4, '7', null), (5, null, null), (6, '7', 'B1'), (7, '9', 'A1')`)
   await rows(
     `insert into cache_casings (itemId, jobId, wheelPosition) values (11, '7', 'C1'), (12, '8', 'C1'), (13, '7', 'D1')`,
   )
@@ -97,6 +97,7 @@ test('what was put on a job stays with it until that is over, though it is no lo
     [1, '7', 'A1'],
     [3, 'D_1', 'N/A'],
     [6, null, null],
+    [7, '9', 'A1'],
   ])
   expect(await rows('select itemId, jobId, wheelPosition from cache_casings order by itemId')).toEqual([
     [11, '7', 'C1'],

@@ -137,7 +137,8 @@ async function readWaitingItems(tx: Queries) {
   }
 }
 
-const endedStatuses = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Cancelled]
+/** A completed job keeps its tyres until the server has it, since the server can still refuse it. */
+const statusesWithoutTyres = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Cancelled]
 
 /**
  * Reads which items are fitted on open jobs. The warehouse's list can lack them, because the fitter has changed vans or
@@ -147,7 +148,7 @@ async function readFittedItems(tx: Queries) {
   const jobs = tx
     .selectFrom('jobs')
     .select('id')
-    .where(job => job.or([job('status', 'is', null), job('status', 'not in', endedStatuses)]))
+    .where(job => job.or([job('status', 'is', null), job('status', 'not in', statusesWithoutTyres)]))
   const failed = failure(location, 'Failed to read the stock of jobs', 205)
   const readFitted = (table: 'cache_vehiclestock' | 'cache_casings') =>
     all(tx.selectFrom(table).select('itemId').where('jobId', 'in', jobs).where('wheelPosition', 'is not', null), failed)
