@@ -177,7 +177,7 @@ test('whichever call fails in the first download, the next sign-in ends with all
     'GetVehicleDetails',
     'NotifyDataDownloadComplete',
   ])
-}, 60_000)
+})
 
 test.each([
   ['cache_locations', [texts.warning_failedtocachedata]],
