@@ -10,7 +10,7 @@ export interface Asked {
 /** An answer that a test has ordered for the requests of a path. */
 interface OrderedAnswer {
   path: string
-  /** 0 breaks the connection. Without status and body the endpoint itself answers. */
+  /** 0 breaks the connection, 204 answers without a body. Without status and body the endpoint itself answers. */
   status?: number
   body?: unknown
   /** In milliseconds. */
@@ -57,11 +57,11 @@ async function bodyOf(request: Request): Promise<unknown> {
   return type.includes('json') ? JSON.parse(text) : text || null
 }
 
-const json = (value: unknown, status = 200) =>
-  new Response(typeof value === 'string' && status !== 200 ? value : JSON.stringify(value ?? null), {
-    status,
-    headers: { 'Content-Type': 'application/json' },
-  })
+function json(value: unknown, status = 200) {
+  if (status === 204) return new Response(null, { status })
+  const text = typeof value === 'string' && status !== 200 ? value : JSON.stringify(value ?? null)
+  return new Response(text, { status, headers: { 'Content-Type': 'application/json' } })
+}
 
 /**
  * A stand-in for the company's server. `makeEndpoints` gives its endpoints by path, with fresh sample data that

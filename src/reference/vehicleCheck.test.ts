@@ -103,6 +103,9 @@ test('an answer is deleted once the server has it, and no other', async () => {
   await control('answers', { path, status: 500 })
   await SendVehicleCheckAnswers(await GetPendingAnswers())
   expect(await stored()).toEqual([[3, 'true']])
+  await control('answers', { path, status: 204 })
+  await SendVehicleCheckAnswers(await GetPendingAnswers())
+  expect(await stored()).toEqual([])
 })
 
 test('another fitter is neither asked about the answers, nor sends them; he clears nothing away', async () => {

@@ -3,7 +3,7 @@ import { callServer, send, type Call, type Fields } from './transport'
 
 interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 'token' | 'answer' | 'failed'> {
   fields?: (...values: Values) => Fields
-  take?: (answer: never) => Answer
+  take?: (answer: never, hasNoContent: boolean) => Answer
 }
 
 export type Names = readonly [file: string, location: string]
@@ -40,8 +40,9 @@ export function wholeListOf<Row>(answer: Row[] | null | undefined): Row[] {
   return listOf(answer)
 }
 
-/** For lists that come in parts, of which the last is empty. No value is a failure, not the last part. */
-export function chunkOf<Row>(answer: Row[] | null): Row[] {
+/** For lists that come in parts, of which the last is empty or has no content. Null is a failure, not the last part. */
+export function chunkOf<Row>(answer: Row[] | null, hasNoContent: boolean): Row[] {
+  if (hasNoContent) return []
   if (!Array.isArray(answer)) throw new Error('No list')
   return answer
 }

@@ -215,8 +215,12 @@ test.each([
   if (count) expect(progress.value).toBe(`Vehicles ${count}`)
 })
 
-test('a chunk that is no list fails the whole pull', async () => {
-  await answers('/TabletAPI/CacheVehicleData_Chunk', [{ VehicleId: 1 }], null)
+test('a chunk without content is the last; one that is no list fails the whole pull', async () => {
+  const path = '/TabletAPI/CacheVehicleData_Chunk'
+  await control('answers', { path, status: 204 })
+  await control('answers', { path, body: [{ VehicleId: 1 }], times: 1 })
+  expect(await CacheChunkDataPull_Vehicles('')).toEqual([{ VehicleId: 1 }])
+  await answers(path, [{ VehicleId: 1 }], null)
   await expect(CacheChunkDataPull_Vehicles('')).rejects.toThrow(CallFailed)
 })
 

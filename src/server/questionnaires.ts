@@ -44,7 +44,12 @@ export const pullVehicleCheckQuestions = endpoint<VehicleCheckQuestion[]>(
 /** Gives whether the server has accepted the answers. */
 export const PostVehicleCheckAnswers = (answers: readonly VehicleCheckAnswerUpload[]) =>
   callServer<boolean>(
-    { path: '/TabletAPI/CreateKorvelAnswer', form: 'json', body: { answers } },
+    {
+      path: '/TabletAPI/CreateKorvelAnswer',
+      form: 'json',
+      body: { answers },
+      take: (answer: unknown, hasNoContent) => hasNoContent || answer === true,
+    },
     'apicommon',
     'PostVehicleCheckAnswers',
   )

@@ -1,7 +1,6 @@
 import { device } from '@/device/stores'
 import { JobType } from '@/database/kinds'
 import { companySettings, usesLiveStock } from './companySettings'
-import { numberOf, recordOf } from './endpoint'
 import { CallFailed } from './failures'
 import { GetVehicleTransactionCount, type WarehouseItem } from './stock'
 import { callServer, type Call, type Fields } from './transport'
@@ -88,7 +87,8 @@ const writeEndpoint =
       return answer
     }, findEarlier)
 
-const newItemId = (answer: number | string | null): number => recordOf(numberOf(answer))
+/** Undefined where the answer names none: the warehouse has the item all the same, and must not get it again. */
+const newItemId = (answer: unknown) => Number(answer) || undefined
 /** Where the warehouse makes no casing, its answer is empty. */
 const casingOrNone = (answer: string) => (answer.trim() ? (JSON.parse(answer) as WarehouseItem | null) : null)
 

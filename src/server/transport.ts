@@ -19,8 +19,11 @@ export interface Call {
   parts?: readonly (readonly [string, string | Blob])[]
   /** `marked` reads JSON only where the answer says that it is JSON. */
   answer?: 'json' | 'text' | 'marked'
-  /** Turns the answer into what the caller gets. Where it throws, the call has failed. */
-  take?: (answer: never) => unknown
+  /**
+   * Turns the answer into what the caller gets. Where it throws, the call has failed. `hasNoContent` tells a success
+   * without a value from the value null.
+   */
+  take?: (answer: never, hasNoContent: boolean) => unknown
   timeout?: number
   /** Called with a failure before the common handling of failures. */
   failed?: (failure: CallFailed) => Promise<unknown>
@@ -109,6 +112,17 @@ function requestOf({
   }
 }
 
+/** The status of a success without a value, as for "done" and "there is none". */
+const noContent = 204
+
+function valueOf({ status, headers }: Response, text: string, kind: Call['answer']): unknown {
+  if (status === noContent) return kind === 'text' ? '' : null
+  const isMarkedAsJson = headers.get('Content-Type')?.includes('json') ?? false
+  const isText = kind === 'text' || (kind === 'marked' && !isMarkedAsJson)
+  if (isText && text.trimStart().startsWith('<')) throw new Error('A page from somebody on the way')
+  return isText ? text : JSON.parse(text)
+}
+
 /** Gives the server's answer. It rejects with `CallFailed`, or with `NoList` where the value of a list is missing. */
 export async function send<T>(call: Call): Promise<T> {
   const failure: FailedRequest = { kind: 'error', status: 0, statusText: '', responseText: '' }
@@ -125,11 +139,8 @@ export async function send<T>(call: Call): Promise<T> {
     Object.assign(failure, { status: response.status, statusText: response.statusText })
     if (!response.ok) throw new Error(response.statusText)
     failure.kind = 'parsererror'
-    const isMarkedAsJson = response.headers.get('Content-Type')?.includes('json') ?? false
-    const isText = call.answer === 'text' || (call.answer === 'marked' && !isMarkedAsJson)
-    if (isText && failure.responseText.trimStart().startsWith('<')) throw new Error('A page from somebody on the way')
-    const answer = (isText ? failure.responseText : JSON.parse(failure.responseText)) as never
-    return (call.take ? call.take(answer) : answer) as T
+    const answer = valueOf(response, failure.responseText, call.answer) as never
+    return (call.take ? call.take(answer, response.status === noContent) : answer) as T
   } catch (error) {
     if (error instanceof NoList) throw error
     if ((error as Error).name === 'TimeoutError') failure.kind = 'timeout'

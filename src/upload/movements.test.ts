@@ -89,6 +89,7 @@ const pathOf = (type: StockTransactionType) =>
 /** What has become of the movement: its end, how often it was sent, and whether the fitter was told. */
 const answers = {
   'is taken': [[], count, ['closed', 1, 0]],
+  'has no content': [[204], count, ['closed', 1, 0]],
   'is a conflict once': [[409], count, ['closed', 2, 0]],
   'says that it was played': [[409, 409], count - 1, ['closed', 2, 0]],
   'is a conflict at the same count': [[409, 409], count, ['waits', 2, 0]],

@@ -92,8 +92,8 @@ function toDirectWrite({ item, request, collected }: LoadEntry, depotId: string)
     location: 'LoadVehicle',
     send: LoadItem,
     fields: { ContainerName, ItemId: item.ItemId, uniqueId: item.UniqueId, VantroID: null, ...moverFields(depotId) },
-    // The warehouse answers with the new number that the item has on the van.
-    follows: (ItemId: number) => InsertVehicleStock({ ...item, ItemId }),
+    // The warehouse answers with the new number that the item has on the van. Without one the next reload brings it.
+    follows: async (ItemId?: number) => ItemId && InsertVehicleStock({ ...item, ItemId }),
     logsAnswer: true,
   }
 }
