@@ -85,6 +85,16 @@ test('what waits for the warehouse stays as the device has it: with its row, or 
   ])
 })
 
+test('an item that the warehouse lists twice is one on the van, in its row', async () => {
+  await UpdateCache_VehicleStock([item(1), item(2)])
+  await UpdateCache_VehicleStock([item(1), item(2), item(1, { VantroID: 7 }), item(1, { UniqueId: 5 })])
+  expect(await rows('select id, itemId, uniqueId, jobId from cache_vehiclestock order by id')).toEqual([
+    [1, 1, 1001, '7'],
+    [2, 2, 1002, null],
+    [3, 1, 5, null],
+  ])
+})
+
 test('what was put on a job stays with it until that is over, also for the server, though it is no longer on this van', async () => {
   await rows(`insert into jobs (id, status) values ('7', 9), ('8', 12), ('9', 11), ('D_1', null)`)
   await rows(`insert into cache_vehiclestock (itemId, jobId, wheelPosition) values

@@ -106,13 +106,9 @@ async function makeStockInserts(items: readonly WarehouseItem[], tx: Queries) {
     failure(location, 'Failed to read the stock held', 205),
   )
   const rowIds = new Map(held.map(({ id, itemId, uniqueId }) => [keyOf(itemId, uniqueId), id]))
-  const row = (item: WarehouseItem) => {
-    const key = keyOf(item.ItemId, item.UniqueId)
-    const rowId = rowIds.get(key) ?? null
-    rowIds.delete(key)
-    return [rowId, ...stockList.row(item)]
-  }
-  const rows = rowsForReplacement(items, row, location)
+  const keyOfItem = ({ ItemId, UniqueId }: WarehouseItem) => keyOf(ItemId, UniqueId)
+  const row = (item: WarehouseItem) => [rowIds.get(keyOfItem(item)) ?? null, ...stockList.row(item)]
+  const rows = rowsForReplacement(keepLatest(items, keyOfItem, location), row, location)
   return {
     inserts: insertRows('insert or replace', stockList.table, ['id', ...stockList.columns], rows),
     keptRowIds: rows.flatMap(([id]) => (id === null ? [] : Number(id))),
@@ -249,7 +245,7 @@ export async function InsertVehicleStock(item: WarehouseItem, on: Queries = data
 }
 
 /** Stores a casing that the warehouse has made of a removed tyre. It is free on the van. */
-export const InsertCasing_FromOstiv = (item: WarehouseItem, on: Queries = database) =>
+export const InsertCasing_FromOstiv = async (item: WarehouseItem, on: Queries = database) =>
   run(
     on.insertInto('cache_casings').values({
       ...valuesOf(casingList, item),

@@ -188,6 +188,16 @@ test.each<[StockTransactionType, object, object]>([
   expect(await held()).toEqual({ ...before, ...played })
 })
 
+test.each([{ StockId: 7 }, '{"ItemId":90413}', [], 7])(
+  'a casing is made once, even if the answer is %j',
+  async body => {
+    await control('answers', { path: pathOf('CreateCasing'), body })
+    await record('CreateCasing')
+    await run()
+    expect([await queued(), (await held()).casings]).toEqual([[], []])
+  },
+)
+
 test('an add-on item made and taken off without a signal is removed by the number that the warehouse gave it', async () => {
   await record('MoveItem_Job_NonStock')
   await record('MoveItem_Job_RemoveNonStock', count, { itemId: 0, vehicleStockId: 2 })
