@@ -65,11 +65,13 @@ test.each([
   )
 })
 
-test('no value is no stock of the van; of a short list it leaves the stored one', async () => {
+test('null is no stock of the van, and of a short list it leaves the stored one; no content is an empty van', async () => {
   await answers('/LiveStockAPI/GetAllItemsByContainer', null)
   await answers('/LiveStockAPI/GetAddOnItems', null)
   await expect(stock.GetAllItemsByContainer('VAN 12')).rejects.toThrow(CallFailed)
   await expect(stock.GetAncillaryStockItemsFromWms()).rejects.toThrow(NoList)
+  await control('answers', { path: '/LiveStockAPI/GetAllItemsByContainer', status: 204 })
+  expect(await stock.GetAllItemsByContainer('VAN 12')).toEqual([])
 })
 
 test("the van's transaction count, where no value is not 0", async () => {

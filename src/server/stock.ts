@@ -112,14 +112,16 @@ const list = <Row>(path: string, location: string | null, options?: Pick<Call, '
     take: wholeListOf<Row>,
   })
 
+/** No content means an empty container. Null is a failure: an empty list would delete the van's stock on the device. */
+const itemsOf = (items: WarehouseItem[] | null, hasNoContent: boolean) => (hasNoContent ? [] : listOf(recordOf(items)))
+
 /** Gives what is in a container of the van's own depot. */
 export const GetAllItemsByContainer = endpoint<WarehouseItem[], [containerName: string]>(
   '/LiveStockAPI/GetAllItemsByContainer',
   loggedAs('GetAllItemsByContainer'),
   {
     fields: containerName => ({ depotId: wholeNumber(device.get('depotId')), containerName }),
-    // Without a value the call fails. An empty list would delete the van's stock on the device.
-    take: (items: WarehouseItem[] | null) => listOf(recordOf(items)),
+    take: itemsOf,
   },
 )
 
@@ -140,7 +142,7 @@ export const GetVehicleTransactionCount = endpoint<number>(
 const itemsEndpoint = (path: string) =>
   endpoint<WarehouseItem[], [containerName: string, depotId: Field]>(`/LiveStockAPI/${path}`, loggedAs(path), {
     fields: (containerName, depotId) => ({ depotId, containerName }),
-    take: wholeListOf<WarehouseItem>,
+    take: itemsOf,
   })
 
 /** Gives what is free in a container of a depot. */

@@ -55,5 +55,5 @@ export const UpdateKorvelStock = (stockLevels: unknown) =>
 export const GetKorvelVehicleIdByReg = endpoint<number, [vrm: string]>(
   '/KorvelAPI/GetVehicleDetails_ForVRM',
   ['apicommon', 'GetKorvelVehicleIdByReg'],
-  { fields: vrm => ({ vrm }), take: ({ vehicleId }: KorvelVehicleRecord) => vehicleId },
+  { fields: vrm => ({ vrm }), take: (vehicle: KorvelVehicleRecord | null) => vehicle?.vehicleId ?? 0 },
 )
