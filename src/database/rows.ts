@@ -22,10 +22,10 @@ export function requiredId(value: unknown): number {
   return value as number
 }
 
-/** For texts that a record must have: it throws where the value is missing. */
+/** For texts that a record must have: it throws where the value is missing. A text can come as a number or a flag. */
 export function requiredText(value: unknown): string {
-  if (typeof value !== 'string') throw new TypeError(`No text: ${String(value)}`)
-  return encodeText(value)
+  if (!['string', 'number', 'boolean'].includes(typeof value)) throw new TypeError(`No text: ${String(value)}`)
+  return encodeText(String(value))
 }
 
 /** For columns that hold the server's text as it came, where no value is the text "null". */

@@ -95,13 +95,14 @@ test('sizes, patterns and fleets as rows', async () => {
     VehicleCreationAllowed: true,
   }
   const fleets = [
-    ['HX1', 'HX1', 'Haulage [HX1]'],
-    ['', '', 'Haulage'],
-    [null, 'null', 'Haulage'],
+    ['HX1', 'HX1', 'Haulage [HX1]', 'Haulage'],
+    ['', '', 'Haulage', 'Haulage'],
+    [null, 'null', 'Haulage', 'Haulage'],
+    ['HX1', 'HX1', '[HX1]', null],
   ] as const
   await answers(
     '/KorvelFleetAPI/LoadOwnedAndAccessibleNetworkFleets',
-    fleets.map(([FleetCode], place) => ({ ...fleet, FleetId: place, FleetName: 'Haulage', FleetCode })),
+    fleets.map(([FleetCode, , , FleetName], place) => ({ ...fleet, FleetId: place, FleetName, FleetCode })),
   )
   await UpdateCachedFleets(0, false)
   expect(

@@ -8,16 +8,19 @@ import { JobStatus } from '@/database/kinds'
 import { failure, message, Reported, statementText, timedFailure } from '@/database/log'
 import { progress } from '@/database/progress'
 import { allDecoded, one, oneDecoded, orNull, run } from '@/database/query'
-import { datedWriter, requiredId, requiredText, textOr } from '@/database/rows'
+import { datedWriter, requiredId, textOr } from '@/database/rows'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { GetActiveFleets, GetDeactivatedFleets, type Fleet } from '@/server/pulls'
 import { pullFleet } from '@/server/vehicles'
 
-const namesOf = (name: string, code: string | null) => ({
-  name: requiredText(name),
-  fleetcode: textOr(code, 'null'),
-  fullname: code ? `${requiredText(name)} [${requiredText(code)}]` : requiredText(name),
-})
+function namesOf({ FleetName, FleetCode }: Pick<Fleet, 'FleetName' | 'FleetCode'>) {
+  const name = textOr(FleetName, '')
+  return {
+    name,
+    fleetcode: textOr(FleetCode, 'null'),
+    fullname: FleetCode ? `${name} [${textOr(FleetCode, '')}]`.trim() : name,
+  }
+}
 
 /** Jobs that still need their fleet: all but those that were sent or have no status yet. */
 const keepsFleet = sql<boolean>`status not in (${JobStatus.Sent}, ${String(JobStatus.Sent)})`
@@ -40,7 +43,7 @@ export const UpdateCachedFleets = datedWriter({
     'allowVehicleCreation',
   ],
   row: (fleet: Fleet) => {
-    const { name, fleetcode, fullname } = namesOf(fleet.FleetName, fleet.FleetCode)
+    const { name, fleetcode, fullname } = namesOf(fleet)
     return [
       requiredId(fleet.FleetId),
       name,
@@ -203,7 +206,7 @@ async function DownloadAndStoreFleetDetails_ForFleetid(fleetId: number) {
       .orReplace()
       .values({
         id: fleetId,
-        ...namesOf(record.FleetName, record.FleetCode),
+        ...namesOf(record),
         companyid: record.CompanyId,
         isOnStop: flagOf(record.OnStop),
         allowFollowupWork: flagOf(record.FollowUpJobsEnabled),

@@ -95,7 +95,7 @@ test('an answer is deleted once the server has it, and no other', async () => {
   await CacheVehicleChecklistAnswers([answer(1), answer(2)])
   const read = await GetPendingAnswers()
   await CacheVehicleChecklistAnswers([answer(3)])
-  await answers(path, false, 'true', null, true)
+  await answers(path, false, 'busy', null, true)
   for (const left of [3, 3, 3, 1]) {
     await SendVehicleCheckAnswers(read)
     expect(await stored()).toHaveLength(left)

@@ -179,7 +179,7 @@ export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
 export const LoadJobPhotos_ForJobId = endpoint<ServerPhotoRecord[], [jobId: Field]>(
   '/KorvelAPI/GetAllPhotos_ForJobId',
   ['apicommon', 'KorvelAPI/GetAllPhotos_ForJobId'],
-  { fields: jobId => ({ jobId }), take: ({ Data }: { Data: ServerPhotoRecord[] }) => listOf(Data) },
+  { fields: jobId => ({ jobId }), take: (answer: { Data: ServerPhotoRecord[] } | null) => listOf(answer?.Data) },
 )
 
 /** Gives the ids as texts, as the device stores them. */

@@ -35,7 +35,7 @@ export interface TyreProduct {
 
 export interface Fleet {
   FleetId: number
-  FleetName: string
+  FleetName: string | null
   FleetCode: string | null
   CompanyId: number
   Active: boolean
@@ -197,7 +197,7 @@ const fleetsSince = (location: string) =>
 const dataSince = <Row>(path: string, location: string) =>
   endpoint<Row[], [date: number]>(path, loggedAs(location), {
     ...dateField('syncDate'),
-    take: ({ Data }: { Data: Row[] | null }) => listOf(Data),
+    take: (answer: { Data: Row[] | null } | null) => listOf(answer?.Data),
   })
 
 const countSince = (

@@ -2,6 +2,7 @@ import { device } from '@/device/stores'
 import { JobType } from '@/database/kinds'
 import { companySettings, usesLiveStock } from './companySettings'
 import { CallFailed } from './failures'
+import { readJson } from './reading'
 import { GetVehicleTransactionCount, type WarehouseItem } from './stock'
 import { callServer, type Call, type Fields } from './transport'
 
@@ -90,7 +91,7 @@ const writeEndpoint =
 /** Undefined where the answer names none: the warehouse has the item all the same, and must not get it again. */
 const newItemId = (answer: unknown) => Number(answer) || undefined
 /** Where the warehouse makes no casing, its answer is empty. */
-const casingOrNone = (answer: string) => (answer.trim() ? (JSON.parse(answer) as WarehouseItem | null) : null)
+const casingOrNone = (answer: string) => (answer.trim() ? (readJson(answer) as WarehouseItem | null) : null)
 
 export const MoveItem = writeEndpoint('MoveItem')
 export const LoadItem = writeEndpoint('LoadItem', { take: newItemId })

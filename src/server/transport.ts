@@ -1,5 +1,6 @@
 import { device, session } from '@/device/stores'
 import { CallFailed, noteAnswer, HandleAPIError, NoList, SignedOut, type FailedRequest } from './failures'
+import { readJson } from './reading'
 
 export type Field = string | number | boolean | Date | null | undefined
 export type Fields = Record<string, Field>
@@ -120,7 +121,7 @@ function valueOf({ status, headers }: Response, text: string, kind: Call['answer
   const isMarkedAsJson = headers.get('Content-Type')?.includes('json') ?? false
   const isText = kind === 'text' || (kind === 'marked' && !isMarkedAsJson)
   if (isText && text.trimStart().startsWith('<')) throw new Error('A page from somebody on the way')
-  return isText ? text : JSON.parse(text)
+  return isText ? text : readJson(text)
 }
 
 /** Gives the server's answer. It rejects with `CallFailed`, or with `NoList` where the value of a list is missing. */

@@ -42,7 +42,7 @@ export interface VehicleChunkRecord {
 }
 
 interface ServerFleetRecord {
-  FleetName: string
+  FleetName: string | null
   FleetCode: string | null
   CompanyId: number
   OnStop: boolean
