@@ -52,7 +52,12 @@ test.each([
   [409, 'D7', { alert: expect.stringMatching(/^Your account is locked .*\n\n.*\(Serial: D7\)/) as string }],
   [0, '', { warning: 'Unable to connect to server!' }],
   [500, '', { warning: 'Internal Server Error. Code 500' }],
-  [502, '', {}],
+  [502, '', { warning: 'Unable to connect to server!' }],
+  [504, '', { warning: 'Unable to connect to server!' }],
+  [403, '<html>', { warning: 'Unable to connect to server!' }],
+  [409, ' <html>', { warning: 'Unable to connect to server!' }],
+  [401, '<html>', { warning: 'Invalid username or password.' }],
+  [418, '', {}],
   [200, '<html>', { warning: 'Unable to connect to server!' }],
 ])('a login refused with %i %s', (status, responseText, shown) => {
   expect(

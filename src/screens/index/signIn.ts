@@ -19,9 +19,11 @@ interface Refusal {
   alert?: string
 }
 
-export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): Refusal {
+export function refusalOf({ status, request, isUnanswered }: CallFailed, texts: SignInTexts): Refusal {
   const answer = request.responseText
-  if (request.kind === 'parsererror') return { warning: texts.warning_nonetworkconnection }
+  const hasOwnText = [400, 401, 500].includes(status)
+  if (request.kind === 'parsererror' || (isUnanswered && !hasOwnText))
+    return { warning: texts.warning_nonetworkconnection }
   switch (status) {
     case 400:
     case 401:
@@ -38,9 +40,7 @@ export function refusalOf({ status, request }: CallFailed, texts: SignInTexts): 
       const where = texts.translation_LockedToDevice_Message_Part2.replace('{$serial}', () => answer)
       return { alert: `${texts.translation_LockedToDevice_Message_Part1}\n\n${where}` }
     }
-    case 0:
     case 404:
-    case 503:
       return { warning: texts.warning_nonetworkconnection }
     case 500:
       return { warning: 'Internal Server Error. Code 500' }
