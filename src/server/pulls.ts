@@ -175,7 +175,10 @@ const loggedAs = (location: string) => ['apicommon', location] as const
 const list = <Row>(path: string, location: string, options?: Pick<Call, 'token' | 'answer'>) =>
   endpoint<Row[]>(path, loggedAs(location), { ...options, take: wholeListOf<Row> })
 
-/** The caller stores the date of the question. So an answer without a value must not pass for "nothing new". */
+/**
+ * The caller stores the date of the question. So null must not pass for "nothing new", which is an empty list or no
+ * content.
+ */
 const listSince = <Row>(
   path: string,
   location: string,
@@ -185,7 +188,7 @@ const listSince = <Row>(
   endpoint<Row[], [date: number]>(path, loggedAs(location), {
     ...dateField(parameter),
     ...options,
-    take: wholeListOf<Row>,
+    take: (answer: Row[] | null, hasNoContent) => (hasNoContent ? [] : wholeListOf(answer)),
   })
 
 const fleetsSince = (location: string) =>
