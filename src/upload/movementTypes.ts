@@ -123,14 +123,16 @@ async function createAddOnItem(movement: StockTransaction) {
   }
   const isSame = ({ StockId, VantroID }: WarehouseItem) =>
     StockId === Number(item.stockId) && VantroID === Number(jobId)
-  const itemId = await warehouse.MoveAncillaryItem(fields, async () => {
+  const answered = await warehouse.MoveAncillaryItem(fields, async () => {
     // Without an earlier call the item is somebody else's: two of a kind on one job are two.
     const made = sentDate === null ? undefined : await findMadeItem(isSame)
     await noteSending(movement)
     return made?.ItemId
   })
+  // The answer can lack the number of the new item.
+  const itemId = answered ?? (await nullIfFailed(findMadeItem(isSame)))?.ItemId
   // The fitter can have moved the work to another wheel since the earlier call.
-  if (sentDate !== null) await nullIfFailed(toWheel({ ...movement, itemId }))
+  if (itemId && sentDate !== null) await nullIfFailed(toWheel({ ...movement, itemId }))
   return itemId
 }
 
