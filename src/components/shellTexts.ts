@@ -9,6 +9,8 @@ export const shellTexts = {
     unfitbrowser: "This browser can not keep the app's data. Please update it, or open Brenlow in another one.",
     storagelost:
       'The browser has deleted what this window had stored, as it does with private windows. Please use a window that is not private.',
+    storagefull:
+      'The storage of this device is full, so nothing more can be saved. Please delete photos or apps that you do not need, but not Brenlow: it keeps work that was not sent yet.',
     startanew: 'Start anew',
     tryagain: 'Try again',
     camera_none: 'The camera can not be used here.',

@@ -1,6 +1,7 @@
 import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
 import { database, isOpen, StatementFailed, type Queries } from './connection'
+import { isStorageFull } from './open'
 import { encodeText, flagOf } from './text'
 
 interface LogEntry {
@@ -32,7 +33,8 @@ export async function CreateLogEntry(entry: LogEntry, on: Queries = database): P
       })
       .execute()
   } catch {
-    if (isOpen()) void alert('Failed to create log entry')
+    // Of a full storage he reads already.
+    if (isOpen() && !isStorageFull.value) void alert('Failed to create log entry')
   }
 }
 

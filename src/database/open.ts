@@ -35,6 +35,23 @@ async function checkStorage() {
   }
 }
 
+/**
+ * A statement has failed for want of space within the last minutes. Others that need little can succeed in between, so
+ * their success does not say that there is space again.
+ */
+export const isStorageFull = shallowRef(false)
+
+const fullFor = 5 * 60_000
+let spaceExpected: ReturnType<typeof setTimeout> | undefined
+
+/** Where the browser refuses to write, SQLite only knows of a fault of the disk. New files it refuses in its own words. */
+function noticeFullStorage({ message }: Error) {
+  if (!/disk I\/O error|disk is full|quota/i.test(message)) return
+  isStorageFull.value = true
+  clearTimeout(spaceExpected)
+  spaceExpected = setTimeout(() => (isStorageFull.value = false), fullFor)
+}
+
 /** So long a page that was just left can take to let go of the files on a slow device. */
 const longestWait = 10_000
 
@@ -88,6 +105,7 @@ async function startWorker(newWorker: () => Worker) {
       await run('select 1', [])
       return run
     } catch (error) {
+      noticeFullStorage(error as Error)
       worker.terminate()
       if (Date.now() - started > longestWait) throw error
     }
@@ -102,7 +120,8 @@ async function openEngine(newWorker: () => Worker) {
   const run = await startWorker(newWorker)
   useEngine({
     run: (...statement) =>
-      run(...statement).catch((error: unknown) => {
+      run(...statement).catch((error: Error) => {
+        noticeFullStorage(error)
         void checkStorage()
         throw error
       }),

@@ -4,14 +4,24 @@ import { execute } from './engine'
 // The app logs failures itself.
 Object.assign(self, { sqlite3ApiConfig: { warn() {}, error() {} } })
 
-// When a file can't be opened, the library deletes the whole folder, and with it all work that was not sent yet. This
-// keeps it from doing so.
 const folder = FileSystemDirectoryHandle.prototype
 const removeEntry = Reflect.get(folder, 'removeEntry') as (name: string) => Promise<void>
-folder.removeEntry = function (name, options) {
-  return options?.recursive
-    ? Promise.reject(new Error('The database is not to be deleted'))
-    : removeEntry.call(this, name)
+const getFileHandle = Reflect.get(folder, 'getFileHandle')
+
+/** The library first tries with an empty file whether the browser is too old. All that run the app are new enough. */
+const isTrial = (name: string) => name.startsWith('.opfs-sahpool-sync-check')
+const trialFile = { createSyncAccessHandle: async () => ({ close() {} }) } as unknown as FileSystemFileHandle
+
+// With a full storage there is no room for that file, and the fitter could not even open what he has stored.
+folder.getFileHandle = async function (name, options) {
+  return isTrial(name) ? trialFile : getFileHandle.call(this, name, options)
+}
+
+// When a file can't be opened, the library deletes the whole folder, and with it all work that was not sent yet. This
+// keeps it from doing so.
+folder.removeEntry = async function (name, options) {
+  if (options?.recursive) throw new Error('The database is not to be deleted')
+  if (!isTrial(name)) await removeEntry.call(this, name)
 }
 
 /** The database, its write-ahead log, and room for temporary files of SQLite. */
