@@ -29,9 +29,14 @@ export class StatementFailed extends Error {
 let engine: Engine | null = null
 const turns = new Turns()
 
+const memories = [forgetIds]
+
+/** For what the app remembers of the open database: `forget` runs when another one opens. */
+export const whenAnotherOpens = (forget: () => void) => void memories.push(forget)
+
 export function useEngine(opened: Engine) {
   engine = opened
-  forgetIds()
+  for (const forget of memories) forget()
 }
 
 export const isOpen = () => engine !== null

@@ -198,6 +198,21 @@ test.each([{ StockId: 7 }, '{"ItemId":90413}', [], 7])(
   },
 )
 
+test.each(types)('%s is sent once, though the answer can not be stored for a while', async type => {
+  await record(type)
+  await rows('pragma query_only = on')
+  for (let left = 3; left; left--) await run()
+  expect([await queued(), await held()]).toEqual([[type], before])
+  await rows('pragma query_only = off')
+  await run()
+  const sends = (await calls()).filter(call => pathOf(type).endsWith(`/${call}`))
+  const kept = await held()
+  await newDay()
+  await record(type)
+  await run()
+  expect([sends.length, await queued(), kept]).toEqual([1, [], await held()])
+})
+
 test('an add-on item made and taken off without a signal is removed by the number that the warehouse gave it', async () => {
   await record('MoveItem_Job_NonStock')
   await record('MoveItem_Job_RemoveNonStock', count, { itemId: 0, vehicleStockId: 2 })

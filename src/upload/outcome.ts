@@ -1,4 +1,4 @@
-import type { Queries } from '@/database/connection'
+import { whenAnotherOpens, type Queries } from '@/database/connection'
 import { isUnansweredStatus, type CallFailed } from '@/server/failures'
 
 /** An item of the queue. It is read just before it is sent, since the items before it can have replaced ids. */
@@ -37,6 +37,13 @@ export const keepWithItsKind: Outcome = { endsType: true }
 export const tryAgain: Outcome = { counted: true }
 /** The item stays in the queue. `follows` marks it as held, with all that depends on it. */
 export const hold = (follows: Outcome['follows']): Outcome => ({ follows })
+
+/**
+ * Items that the server can have while the device still has them in its queue: the one that is being sent, and those
+ * whose outcome could not be stored, with that outcome. Ids are given again, so the key has the item's date too.
+ */
+export const underWay = new Map<string, Outcome | null>()
+whenAnotherOpens(() => underWay.clear())
 
 /** The server itself has refused the call. No answer, or one of a gateway, says nothing about what was sent. */
 export const isRefusal = ({ status }: CallFailed) => status >= 400 && !isUnansweredStatus(status)

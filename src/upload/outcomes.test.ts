@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
-import { rows } from '~test/database'
+import { rows, useCreated } from '~test/database'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
+import { isStorageFull } from '@/database/open'
 import { CacheNewStatusUpdate } from '@/jobs/fitterStatus'
 import { InsertAnswers } from '@/reference/riskAssessment'
 import { AddAxleConfigChangeToUploadQueue } from './axleChanges'
@@ -18,6 +19,8 @@ interface Kind {
   /** Whose answer decides. */
   path: string
   queue: () => Promise<unknown>
+  /** The status by which the server takes it, if not 200. */
+  taken?: number
   /** What has become of it. */
   look: () => Promise<unknown>
   /** By the status of the answer; 0 is none. */
@@ -27,8 +30,9 @@ interface Kind {
 /** On hold on the server. */
 const jobId = '50015'
 
-const jobPush = (isComplete: boolean): Pick<Kind, 'path' | 'queue' | 'look'> => ({
+const jobPush = (isComplete: boolean): Omit<Kind, 'outcomes'> => ({
   path: '/TabletAPI/CompleteOrPauseJob',
+  taken: 410,
   async queue() {
     await rows(
       `insert into jobs (id, companyjobid, jobtypeid, status, synced, vehicleid) values (?, 1003, 3, ?, 'false', 'NULL')`,
@@ -253,6 +257,34 @@ test.each(cases)('%s is answered by %i', async (_, status, outcome, { path, queu
   await run()
   expect(await look()).toEqual(outcome)
 })
+
+/** Has the server answer while the device can't store anything, and gives what comes of it once there is space again. */
+async function endOf({ path, queue, look }: Kind, status: number, runsWithoutSpace: number) {
+  useCreated()
+  useBackOffice()
+  prompts.splice(0)
+  await queue()
+  if (status !== 200) await control('answers', { path, status })
+  await rows('pragma query_only = on')
+  isStorageFull.value = true
+  for (let left = runsWithoutSpace; left; left--) await run()
+  await rows('pragma query_only = off')
+  isStorageFull.value = false
+  await run()
+  const sent = (await asked()).filter(request => request.path === path).length
+  return { sent, end: await look(), waiting: await rows('select type, holdinqueue, waited from uploadqueue') }
+}
+
+const answered = Object.entries(kinds).flatMap(([name, kind]) =>
+  [kind.taken ?? 200, 400].map(status => [name, status, kind] as const),
+)
+
+test.each(answered.filter(([name, status]) => name !== 'a new vehicle' || status === 200))(
+  '%s is sent once, though the answer %i can not be stored for a while',
+  async (_, status, kind) => {
+    expect(await endOf(kind, status, 3)).toEqual(await endOf(kind, status, 0))
+  },
+)
 
 test.each(["a job's status", "a fitter's report", 'a risk assessment', 'a cancellation', 'a change of axles'])(
   'a server that has trouble with %s for ever does not keep the fitter from signing out',

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { keep as keptDatabase, rows, useMemory } from '~test/database'
+import { isStorageFull } from '@/database/open'
 import { CallFailed } from '@/server/failures'
 import { itemTypes } from './itemTypes'
 import { hold, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
@@ -74,6 +75,25 @@ test('what follows an answer is written with the item, or neither is', async () 
     ['1', 11],
     ['2', 4],
   ])
+})
+
+test('an item is not sent again because its outcome can not be stored, but the next one with its id is sent', async () => {
+  const waited = async () => (await rows('select waited from uploadqueue')).flat()
+  outcomes['1'] = taken(async () => {
+    throw new Error('No')
+  })
+  await queue('status', '1')
+  await pass()
+  await pass()
+  expect(await waited()).toEqual([2])
+  isStorageFull.value = true
+  await pass()
+  isStorageFull.value = false
+  expect(await waited()).toEqual([2])
+  await rows('delete from uploadqueue')
+  await queue('status', '2', { time: 5 })
+  await pass()
+  expect([offered, await left()]).toEqual([['status 1 1/1', 'status 2 1/1'], []])
 })
 
 test("an item whose details are gone or another job's is dropped; its completed job can be completed again", async () => {

@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { CreateLogEntry, failure, logFailure, timedFault } from '@/database/log'
+import { isStorageFull } from '@/database/open'
 import { all, one, raw, run } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
@@ -8,7 +9,17 @@ import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
 import { CallFailed, SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { itemTypes } from './itemTypes'
-import { isRefusal, isTrouble, isUnheard, keep, remove, tryAgain, type Outcome, type QueuedItem } from './outcome'
+import {
+  isRefusal,
+  isTrouble,
+  isUnheard,
+  keep,
+  remove,
+  tryAgain,
+  underWay,
+  type Outcome,
+  type QueuedItem,
+} from './outcome'
 import { uploadProgress } from './progress'
 import { hasQueueItem, RemoveQueueItem, type QueueItemType } from './queue'
 import { forgetSignOfLife, isServerReached } from './reach'
@@ -18,7 +29,7 @@ import { DropStatusUpdates } from './statusUpdates'
 
 const file = 'backgroundupload'
 
-type Item = QueuedItem & { type: QueueItemType }
+type Item = QueuedItem & { type: QueueItemType; createddate: number }
 
 /**
  * Reads the items that are not held, in the order in which they were queued, and after them those of `heldToo`. `ids`
@@ -26,7 +37,7 @@ type Item = QueuedItem & { type: QueueItemType }
  */
 function readItems(ids: readonly number[] | null, heldToo: readonly number[] = []) {
   const isIn = (list: readonly number[] | null) => sql`id in (select value from json_each(${JSON.stringify(list)}))`
-  const items = sql<Item>`select id, jobid, vehicleid, itemid, type, waited from uploadqueue
+  const items = sql<Item>`select id, createddate, jobid, vehicleid, itemid, type, waited from uploadqueue
     where (holdinqueue = 'false' or ${isIn(heldToo)})
       and (${ids === null} or ${isIn(ids)})
     order by ${isIn(heldToo)}, createddate, id`
@@ -164,12 +175,35 @@ async function judgeFailure(error: unknown, item: Item): Promise<Outcome> {
   return isRefused ? giveUp(item, error.status) : endOrTryAgain(item)
 }
 
-async function ProcessQueueItem(item: Item): Promise<Outcome> {
+async function findOutcome(item: Item): Promise<Outcome> {
   try {
     const outcome = await sendItem(item)
-    return await applyOutcome(outcome === tryAgain ? await endOrTryAgain(item) : outcome, item)
+    return outcome === tryAgain ? await endOrTryAgain(item) : outcome
   } catch (error) {
-    return applyOutcome(await judgeFailure(error, item), item)
+    return judgeFailure(error, item)
+  }
+}
+
+/** What could not be stored after an answer is stored by the next uploads, and the item is not sent again. */
+async function ProcessQueueItem(item: Item): Promise<Outcome> {
+  const key = `${item.id} ${item.createddate}`
+  const unstored = underWay.get(key) ?? null
+  underWay.set(key, unstored)
+  try {
+    const outcome = unstored ?? (await findOutcome(item))
+    if (!outcome.counted) underWay.set(key, outcome)
+    await applyOutcome(outcome, item)
+    underWay.delete(key)
+    return outcome
+  } catch (error) {
+    if (!underWay.get(key)) {
+      underWay.delete(key)
+      throw error
+    }
+    // This can last for hours, and the item must not be given up by then: the server has it.
+    if (isStorageFull.value) return keep
+    logFault(error, item)
+    return applyOutcome(await endOrTryAgain(item), item)
   }
 }
 

@@ -1,5 +1,5 @@
 import { sql } from 'kysely'
-import { database } from '@/database/connection'
+import { database, whenAnotherOpens } from '@/database/connection'
 import { failure, logInfo } from '@/database/log'
 import { all, run } from '@/database/query'
 import { CallFailed, nullIfFailed } from '@/server/failures'
@@ -34,6 +34,10 @@ const RemovePendingRecievedByDeviceStatusUpdates = (jobIds: readonly number[]) =
     ),
   )
 
+/** The server has these already, but their rows could not be deleted. */
+let told: readonly number[] = []
+whenAnotherOpens(() => (told = []))
+
 /**
  * Tells the server which jobs have reached the device, where that could not be told at once. If the server refuses the
  * message, it is dropped.
@@ -41,8 +45,9 @@ const RemovePendingRecievedByDeviceStatusUpdates = (jobIds: readonly number[]) =
 export async function UploadRecievedByTabletStatusUpdates() {
   const jobIds = await GenerateListOfRecievedByTabletJobIds()
   if (!jobIds.length) return
+  const untold = jobIds.filter(id => !told.includes(id))
   try {
-    await BatchStatusUpdate_RecievedByTablet(jobIds)
+    if (untold.length) await BatchStatusUpdate_RecievedByTablet(untold)
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
     if (!isRefusal(error)) return forgetSignOfLife()
@@ -53,6 +58,7 @@ export async function UploadRecievedByTabletStatusUpdates() {
         "Upload of recieved by status updates failed due to data issue - removing pending status's from queue",
     })
   }
-  // If they can't be deleted, the server is told again next time.
-  await nullIfFailed(RemovePendingRecievedByDeviceStatusUpdates(jobIds))
+  told = jobIds
+  const isDeleted = await nullIfFailed(RemovePendingRecievedByDeviceStatusUpdates(jobIds).then(() => true))
+  if (isDeleted) told = []
 }
