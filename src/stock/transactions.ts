@@ -3,8 +3,9 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { logInfo, timedFailure, timedStatement } from '@/database/log'
-import { all, one, run } from '@/database/query'
+import { all, listOfValues, one, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
+import { underWay } from '@/upload/outcome'
 import { AddQueueItem } from '@/upload/queue'
 import { idOfItem, typesWith, type StockTransactionType } from './movementFacts'
 import { isSold } from './sold'
@@ -185,15 +186,28 @@ export const leaveToOffice = (jobId: string, on: Queries = database) =>
     timedFailure('leaveToOffice', `Failed to update the transactions of job ${jobId}`),
   )
 
-/** Deletes movements that still wait, so that the warehouse never hears of them. */
+/**
+ * Deletes movements that still wait, so that the warehouse never hears of them. One that is under way stays: the
+ * warehouse can have it already, and what undoes it comes after it.
+ */
 export const callOffMovements = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {
     const failed = timedFailure(
       'ProcessLiveStockQueueCancellation',
       'Failed to delete livestock transaction from uploadqueue',
     )
+    const sending = tx
+      .selectFrom('uploadqueue')
+      .select('itemid')
+      .where('type', '=', 'LiveStockTransaction')
+      .where(sql<SqlBool>`id || ' ' || createddate in ${listOfValues([...underWay.keys()])}`)
     const dropped = await all(
-      tx.deleteFrom('livestock_transactions').where('sent', '=', 'false').where(which).returning('id'),
+      tx
+        .deleteFrom('livestock_transactions')
+        .where('sent', '=', 'false')
+        .where('id', 'not in', sending)
+        .where(which)
+        .returning('id'),
       failed,
     )
     const ids = dropped.map(({ id }) => id)

@@ -1,11 +1,12 @@
 import { beforeEach, expect, test } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { asked, control, hold, useBackOffice } from '~test/backOffice'
 import { breakAfter, mend, rows, useCreated } from '~test/database'
 import { liveStock, setCompany } from '~test/fitter'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import type { StockTransactionType } from '@/stock/movementFacts'
+import { CancelLiveStock } from '@/stock/returns'
 import { InsertLiveStockTransaction, type StockMovement } from '@/stock/transactions'
 import { AddNewJobToUploadQueue } from './newJobs'
 import { ProcessUploadQueue } from './pass'
@@ -211,6 +212,24 @@ test.each(types)('%s is sent once, though the answer can not be stored for a whi
   await record(type)
   await run()
   expect([sends.length, await queued(), kept]).toEqual([1, [], await held()])
+})
+
+test.each<[StockTransactionType, number, string]>([
+  ['MoveItem_Job', 1, 'MoveItem'],
+  ['MoveItem_Job_NonStock', 2, 'DeleteAddOnItem'],
+])('%s is undone if the job is cancelled while the warehouse is told', async (type, stockId, undoing) => {
+  await rows('delete from cache_vehiclestock where id <> ?', stockId)
+  await rows('update cache_vehiclestock set jobId = ?', jobId)
+  await record(type)
+  const warehouse = await hold(pathOf(type))
+  const running = run()
+  await warehouse.isAsked()
+  await CancelLiveStock(jobId)
+  await warehouse.answer()
+  await running
+  await asked()
+  await run()
+  expect([(await calls()).at(-1), await queued()]).toEqual([undoing, []])
 })
 
 test('an add-on item made and taken off without a signal is removed by the number that the warehouse gave it', async () => {

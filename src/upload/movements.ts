@@ -183,7 +183,7 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
   // The office has cancelled the job while it was open here. What the fitter has put on it since then goes back to the
   // van.
   if (movementFacts[transactionType].needsJob && !(await CheckIfJobExists(jobId!)))
-    return remove(tx => CancelLiveStock(jobId!, tx))
+    return close(movement, null, tx => CancelLiveStock(jobId!, tx))
   try {
     return (await isOutdated(movement)) ? close(movement, null) : await PushLiveStockTransaction(movement)
   } catch (error) {
