@@ -60,6 +60,15 @@ test('the server gets all axles of the vehicle, and then their text', async () =
   ).toEqual([])
 })
 
+test('a device that is full as the server takes the axles stores their text later', async () => {
+  await AddAxleConfigChangeToUploadQueue('10001', 5, axles)
+  await rows('pragma query_only = on')
+  await pass()
+  await rows('pragma query_only = off')
+  await pass()
+  expect([await layout(), await held()]).toEqual(['2S;2SD;4D;', []])
+})
+
 test('a text that the server will not have undoes nothing', async () => {
   await AddAxleConfigChangeToUploadQueue('10001', 0, axles)
   await control('answers', { path: sendText, status: 500 })

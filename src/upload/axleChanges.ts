@@ -162,8 +162,9 @@ export async function UploadAxleConfigChanges({ itemid }: QueuedItem): Promise<O
   // Nobody will make this vehicle, and its jobs tell the server of the axles.
   if (!isServerId(vehicleId)) return remove(tx => deleteChanges([itemid!], tx))
   await PushAxleConfigUpdate(change)
-  await nullIfFailed(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
+  const storeText = await nullIfFailed(UpdateVehicleOsvAxleConfig(vehicleId, RevertAxleConfigString(axles), itemid!))
   return taken(async tx => {
+    await storeText?.(tx)
     const failed = failure(
       'DeleteAxleConfigFromUploadQueue',
       'Failed to delete axle config from upload queue',

@@ -18,7 +18,10 @@ export interface Outcome {
   taken?: true
   counted?: true
   endsType?: true
-  /** Other changes on the device, in the same transaction as the item. */
+  /**
+   * Other changes on the device, in the same transaction as the item. If they can't be stored, this runs again with the
+   * next upload.
+   */
   follows?: (tx: Queries) => Promise<unknown>
 }
 

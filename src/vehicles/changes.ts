@@ -1,4 +1,4 @@
-import { database, transaction, type Queries } from '@/database/connection'
+import { database, type Queries } from '@/database/connection'
 import { failure, timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
 import { pushOsvAxleConfig } from '@/server/vehicles'
@@ -10,12 +10,12 @@ export const UpdateOsvAxleConfigString = (vehicleId: string | number, configStri
   )
 
 /**
- * Sends the text that describes the axles, and stores it once the server has it. If the fitter has changed the axles
- * again since `sentChange`, the newer text on the device stays.
+ * Sends the text that describes the axles, and gives what stores it once the server has it. If the fitter has changed
+ * the axles again since `sentChange`, the newer text on the device stays.
  */
 export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, configString: string, sentChange = 0) {
   await pushOsvAxleConfig(vehicleId, configString)
-  await transaction(async tx => {
+  return async (tx: Queries) => {
     const later = tx
       .selectFrom('queue_axleconfigs')
       .select('id')
@@ -23,7 +23,7 @@ export async function UpdateVehicleOsvAxleConfig(vehicleId: string | number, con
       .where('id', '>', sentChange)
     if (await one(later, failure('UpdateVehicleOsvAxleConfig', 'Failed to get later axle changes', 203))) return
     await UpdateOsvAxleConfigString(vehicleId, configString, tx)
-  })
+  }
 }
 
 /** Call it once the server knows that the job has another vehicle. */

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { database } from '@/database/connection'
 import { UpdateVehicleOsvAxleConfig } from './changes'
 import { DownloadAndStoreVehicleDetails_ForVehicleId as download } from './download'
 
@@ -73,6 +74,7 @@ test('axles are changed on the device once the server has taken them', async () 
   await control('answers', { path: '/KorvelAPI/UpdateVehicleOsvAxleConfig', status: 500, times: 1 })
   await expect(UpdateVehicleOsvAxleConfig(10_001, '2S;2D;')).rejects.toMatchObject({ status: 500 })
   expect(await axles()).toEqual([['2S;']])
-  await UpdateVehicleOsvAxleConfig(10_001, '2S;2D;')
+  const store = await UpdateVehicleOsvAxleConfig(10_001, '2S;2D;')
+  await store(database)
   expect(await axles()).toEqual([['2S;2D;']])
 })
