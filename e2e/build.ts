@@ -1,9 +1,12 @@
-import { build } from 'vite'
+import { build, type Plugin } from 'vite'
 
 export const outDir = 'dist-test'
 
-/** Builds the app once for all journeys. It is the build for fitters with `window.brenlow` added. */
-export default async function buildForTests() {
+/** Builds the app for fitters with `window.brenlow` added. */
+export async function buildApp(outDir: string, ...plugins: Plugin[]) {
   process.env.NODE_ENV = 'production'
-  await build({ mode: 'test', logLevel: 'warn', build: { outDir, emptyOutDir: true } })
+  await build({ mode: 'test', logLevel: 'warn', build: { outDir, emptyOutDir: true }, plugins })
 }
+
+/** Runs once, before all journeys. */
+export default () => buildApp(outDir)

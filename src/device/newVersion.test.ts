@@ -4,11 +4,10 @@ import { takeNewVersion } from './newVersion'
 const reload = vi.fn()
 const mayGoOn = vi.fn()
 
-/** A browser that holds a new version back, or none. */
-function browser(waiting: { postMessage: () => void } | null) {
-  const workers = Object.assign(new EventTarget(), {
-    getRegistration: async () => ({ active: {}, waiting, update: async () => {} }),
-  })
+/** A browser that holds a new version back, or none. `update` looks for the next. */
+function browser(waiting: { postMessage: () => void } | null, update = async (_: object) => {}) {
+  const registration = { active: {}, waiting, update: () => update(registration) }
+  const workers = Object.assign(new EventTarget(), { getRegistration: async () => registration })
   vi.stubGlobal('navigator', { serviceWorker: workers })
   return workers
 }
@@ -20,8 +19,8 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-const start = async () => {
-  void takeNewVersion().then(mayGoOn)
+const start = async (longestDownload?: number) => {
+  void takeNewVersion(longestDownload).then(mayGoOn)
   await vi.advanceTimersByTimeAsync(10_000)
   return [reload.mock.calls.length, mayGoOn.mock.calls.length]
 }
@@ -35,4 +34,22 @@ test('a version that waits takes the place of the page, once it has begun; else 
   expect(await start()).toEqual([1, 2])
   vi.stubGlobal('navigator', {})
   expect(await start()).toEqual([1, 3])
+})
+
+test('the next version is waited for while it is downloaded, but not for ever', async () => {
+  const installing = new EventTarget()
+  const workers = browser(null, async registration => void Object.assign(registration, { installing }))
+  expect(await start(60_000)).toEqual([0, 0])
+  const waiting = { postMessage: () => void workers.dispatchEvent(new Event('controllerchange')) }
+  Object.assign(await workers.getRegistration(), { waiting })
+  installing.dispatchEvent(new Event('statechange'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(reload).toHaveBeenCalledTimes(1)
+
+  browser(null, () => Promise.reject(new TypeError('Failed to fetch')))
+  expect(await start(60_000)).toEqual([1, 1])
+  browser(null, () => new Promise(() => {}))
+  expect(await start(60_000)).toEqual([1, 1])
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(mayGoOn).toHaveBeenCalledTimes(2)
 })

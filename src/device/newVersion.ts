@@ -1,16 +1,25 @@
 /** So long the new version can take to start on a slow device. */
 const longestStart = 5000
 
+/** Resolves once the newest version waits for its start, or can't be had. */
+async function download(registration: ServiceWorkerRegistration) {
+  await registration.update().catch(() => {})
+  const { installing } = registration
+  if (installing) await new Promise(ended => installing.addEventListener('statechange', ended, { once: true }))
+}
+
 /**
- * Starts a new version of the app if one is waiting, and looks for the next. The browser would start it only once all
- * windows are closed, which a phone may not do for days. Call it only where no work is open: the page reloads.
+ * Starts a new version of the app if one is waiting, and looks for the next, which can be waited for so many
+ * milliseconds. The browser would start it only once all windows are closed, which a phone may not do for days. Call it
+ * only where no work is open: the page reloads.
  */
-export async function takeNewVersion() {
+export async function takeNewVersion(longestDownload = 0) {
   const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
   const registration = await workers?.getRegistration().catch(() => undefined)
-  void registration?.update().catch(() => {})
+  if (!registration) return
+  await Promise.race([download(registration), new Promise(passed => setTimeout(passed, longestDownload))])
   // The very first version starts by itself.
-  if (!registration?.waiting || !registration.active) return
+  if (!registration.waiting || !registration.active) return
   const hasBegun = new Promise<boolean>(resolve => {
     workers!.addEventListener('controllerchange', () => resolve(true), { once: true })
     setTimeout(resolve, longestStart, false)

@@ -23,6 +23,7 @@ export type SessionKey =
   | 'previousPage'
   | 'sessiontoken'
   | 'signOuts'
+  | 'typedUsername'
   | 'usercompanyid'
   | 'username'
   | 'vehicledata'

@@ -1,6 +1,8 @@
 import { matCloudUpload, matLock } from '@quasar/extras/material-icons'
 import { build } from '@/device/build'
 import { deviceIdentifier } from '@/device/identity'
+import { takeNewVersion } from '@/device/newVersion'
+import { session } from '@/device/stores'
 import { Reported } from '@/database/log'
 import { progress } from '@/database/progress'
 import { GetTabletDetailValue_ForDetailName } from '@/database/settings'
@@ -19,6 +21,9 @@ interface Refusal {
   alert?: string
 }
 
+/** Tells whether a 403 means the app's version. Otherwise it means the device. */
+const isAboutVersion = (answer: string) => /unsupported/i.test(answer)
+
 export function refusalOf({ status, request, isUnanswered }: CallFailed, texts: SignInTexts): Refusal {
   const answer = request.responseText
   const hasOwnText = [400, 401, 500].includes(status)
@@ -32,7 +37,7 @@ export function refusalOf({ status, request, isUnanswered }: CallFailed, texts: 
       return { warning: texts.warning_accountnotactive }
     case 403:
       return {
-        warning: /unsupported/i.test(answer)
+        warning: isAboutVersion(answer)
           ? answer.replaceAll('"', '')
           : texts.warning_lockedtoanotherdevice.replace('$serial', () => answer),
       }
@@ -64,11 +69,26 @@ async function refuseOtherUser(username: string, { texts, alert }: SignInScreen)
   throw signInEnded()
 }
 
+/** So long the fitter waits for a new version at most. What comes later is there for his next attempt. */
+const longestDownload = 60_000
+
+/**
+ * Starts the app's next version, without which the server lets nobody in. The name that the fitter has typed outlasts
+ * the reload. Resolves if there is no such version.
+ */
+async function replaceVersion(username: string, { texts }: SignInScreen) {
+  progress.value = texts.progress_checkingfornewdata
+  session.set('typedUsername', username)
+  await takeNewVersion(longestDownload)
+  session.remove('typedUsername')
+}
+
 async function logIn(username: string, password: string, screen: SignInScreen): Promise<string> {
   try {
     return await AuthenticateLogin(username, password, deviceIdentifier(), build.CURRENT_VERSION)
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error
+    if (error.status === 403 && isAboutVersion(error.request.responseText)) await replaceVersion(username, screen)
     const { warning, alert } = refusalOf(error, screen.texts)
     if (warning) screen.warn(warning)
     if (alert) await screen.alert(alert, matLock)
