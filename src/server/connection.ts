@@ -2,8 +2,8 @@ import { CallFailed, isSilence } from './failures'
 import { callServer, silence } from './transport'
 
 const timeout = 45_000
-/** So long a step waits for a server that it can do without. */
-const longestWait = 10_000
+/** So long the fitter waits for a server that may be silent. */
+export const longestWait = 10_000
 
 interface ConnectionQuality {
   quality: 'ok' | 'none'

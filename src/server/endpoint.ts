@@ -1,7 +1,10 @@
 import { NoList } from './failures'
 import { callServer, send, type Call, type Fields } from './transport'
 
-interface Details<Values extends unknown[], Answer> extends Pick<Call, 'form' | 'token' | 'answer' | 'failed'> {
+interface Details<Values extends unknown[], Answer> extends Pick<
+  Call,
+  'form' | 'token' | 'answer' | 'failed' | 'timeout'
+> {
   fields?: (...values: Values) => Fields
   take?: (answer: never, hasNoContent: boolean) => Answer
 }

@@ -1,6 +1,7 @@
 import { device } from '@/device/stores'
 import { logInfo } from '@/database/log'
 import { wholeNumber } from '@/database/text'
+import { longestWait } from './connection'
 import { endpoint, listOf, numberOf, recordOf, wholeListOf, type Names } from './endpoint'
 import type { CallFailed } from './failures'
 import type { Call, Field } from './transport'
@@ -87,6 +88,7 @@ const logout = endpoint<unknown, [vanVrm: string | null]>(
   ['home', 'LiveStockLogout'],
   {
     fields: vanVrm => ({ vanVrm }),
+    timeout: longestWait,
   },
 )
 

@@ -94,6 +94,24 @@ test('without live stock the van stays, and a server that does not answer keeps 
 })
 
 test.each([
+  ['/TabletAPI/KorvelTabletUserLogout', null, null],
+  ['/LiveStockAPI/LiveStockLogout', 'Error 0: Unable to connect to server!', 'VN12ABC'],
+])('%s without an answer ends the sign-out after 10 seconds', async (path, told, van) => {
+  await control('answers', { path, delay: 10_000_000 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const ended = Signout(liveStock, false).then(
+    () => null,
+    (refusal: CallFailed) => warehouseRefusalText(refusal),
+  )
+  await vi.waitFor(async () => expect((await asked()).at(-1)?.path).toBe(path))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await ended).toBe(told)
+  vi.useRealTimers()
+  expect(device.get('currentVehicleReg')).toBe(van)
+  expect(session.get('sessiontoken') === null).toBe(van === null)
+})
+
+test.each([
   [500, { Message: 'The van is locked.', ExceptionMessage: 'at Van.LogOut' }, 'Error 500: The van is locked.'],
   [0, undefined, 'Error 0: Unable to connect to server!'],
 ])('a warehouse that answers %s keeps the fitter signed in', async (status, body, told) => {

@@ -11,6 +11,7 @@ import {
 } from '@/jobs/counts'
 import { LogOutKorvelUser } from '@/server/account'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { nullIfSlow } from '@/server/connection'
 import { nullIfFailed, type CallFailed } from '@/server/failures'
 import { stockFailureText, WmsLogout } from '@/server/stock'
 import { UploadQueue_ReleaseAllItems } from '@/upload/queue'
@@ -70,7 +71,7 @@ export async function Signout(settings: CompanySettings, withoutUpload: boolean)
   const token = session.get('sessiontoken')
   // This comes first, so that nothing else asks the server with a token that is about to end.
   endSession()
-  await nullIfFailed(LogOutKorvelUser(token ?? ''))
+  await nullIfSlow(nullIfFailed(LogOutKorvelUser(token ?? '')))
 }
 
 export const warehouseRefusalText = (refusal: CallFailed) =>

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { localDateTimeText } from '@/device/clock'
 import { prompts } from '@/device/prompts'
@@ -125,6 +125,24 @@ test('what is being sent is not sent again', async () => {
   await open()
   expect(await signOut()).toEqual(['end 21'])
   expect(await sent()).toEqual([[1], [2]])
+})
+
+test('a sign-out waits 10 seconds for the answers to arrive, and does not keep them from it', async () => {
+  await open()
+  await allSent()
+  const server = await hold(path)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  let isDone = false
+  const done = signOut().then(() => (isDone = true))
+  await server.isAsked()
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(isDone).toBe(false)
+  await vi.advanceTimersByTimeAsync(1000)
+  await done
+  vi.useRealTimers()
+  expect(await rows('select questionId from cache_vehiclecheckanswers')).toEqual([[2]])
+  await server.answer()
+  await allSent()
 })
 
 test('a company without a list is not asked it', async () => {

@@ -6,7 +6,7 @@ import { alert } from '@/device/prompts'
 import { device } from '@/device/stores'
 import { CreateLogEntry, Reported, timedFault } from '@/database/log'
 import * as store from '@/reference/vehicleCheck'
-import { CheckConnectionToServer } from '@/server/connection'
+import { CheckConnectionToServer, nullIfSlow } from '@/server/connection'
 import { entriesOf, type Entry, type ListName, type Question } from './list'
 
 /** The daily questions about the van. Each step resolves once the fitter is done with it, at once if nothing is due. */
@@ -99,7 +99,7 @@ export const ShowEndOfDayQuestions = (asks: Asks, isLate = false) =>
     await askList('end', signInDate(), questions, asks, isLate)
     device.set('endQuestionsAnswered', 'true')
     if (isLate) sendInBackground()
-    else await sendInTurn()
+    else await nullIfSlow(sendInTurn())
   })
 
 export const CheckEndOfDayCompletion = (asks: Asks) =>
