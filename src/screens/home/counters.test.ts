@@ -108,6 +108,19 @@ test('what others have done counts: a completed job that was opened again is to 
   expect(await rows('select jobid, type from uploadqueue')).toEqual([['51', 'pause']])
 })
 
+test('the signal that comes back brings no new jobs', async () => {
+  await answers(toDo, [20, 40, 41])
+  await UpdateJobsToDoCounter(counters, true)
+  await offline()
+  await UpdateJobsToDoCounter(counters, true)
+  await control('answers', { path: '/TabletAPI/SignalHeartbeat' })
+  await UpdateJobsToDoCounter(counters, true)
+  expect([counters.toDo, beep.mock.calls.length]).toEqual([3, 0])
+  await answers(toDo, [20, 40, 41, 42])
+  await UpdateJobsToDoCounter(counters, true)
+  expect(beep).toHaveBeenCalledTimes(1)
+})
+
 test('completed jobs of every type, and casings that are free on the van', async () => {
   await jobs(['50', 11, 4], ['51', 11, 3])
   await rows(`insert into cache_casings (itemId, jobId) values (1, null), (2, null), (3, '7')`)

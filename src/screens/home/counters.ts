@@ -26,6 +26,8 @@ export const newCounters = () =>
     onHold: 0,
     fleetAudits: 0,
     toDo: 0,
+    /** What `toDo` was when the server last answered. */
+    toDoByServer: 0,
     casings: 0,
     /** True if the server did not answer, so that only the device's own jobs are counted. */
     onHoldOffline: false,
@@ -61,14 +63,15 @@ export async function UpdateJobsOnHoldCounter(counters: Counters) {
 
 const pausedOrSent = [JobStatus.Paused, JobStatus.Sent]
 
-/** With `audioAlert` the device beeps when there are more jobs than before, but not if there were none. */
+/**
+ * With `audioAlert` the device beeps when the server has more jobs than it had before, but not if there were none.
+ */
 export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: boolean) {
   counters.toDoOffline = await isOffline()
   if (counters.toDoOffline) {
     counters.toDo = await GetCountOfLocalAcceptedJobs()
     return
   }
-  const before = counters.toDo
   const sentBefore = await readSentJobs()
   const available = await GetListOfAvailableJobIds(false)
   const idsNotToDo = new Set([
@@ -81,6 +84,8 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
   const refused = await GetListOfJobIds_ForListOfStatusIds([JobStatus.Rejected])
   for (const id of [...refused, ...sentBefore]) idsNotToDo.delete(id)
   counters.toDo = available.filter(id => !idsNotToDo.has(id)).length
+  const before = counters.toDoByServer
+  counters.toDoByServer = counters.toDo
   if (audioAlert && before && counters.toDo > before) await beep()
 }
 
