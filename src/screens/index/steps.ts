@@ -1,5 +1,6 @@
 import { UpdateCache_GetLastUpdatedDate, UpdateCache_UpdateLastDeletedDate, type DatedTable } from '@/database/dating'
 import { progress } from '@/database/progress'
+import { isSettled } from '@/components/actions'
 import { CacheFleetAuditsOnHold } from '@/audits/onHold'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from '@/reference/catalogue'
 import * as choices from '@/reference/choices'
@@ -103,12 +104,23 @@ const downloadVehicles = ({ screen: { texts } }: Download, storeAxles: Parameter
     storeAxles,
   )
 
-async function refreshVehicles(download: Download) {
-  if (!(await download.screen.askToRefreshVehicles())) return
+async function replaceVehicles(download: Download) {
   const count = await pulls.GetCountOfVehicles()
   if (count === 0) return
   progress.value = countedText('vehicles', count, download)
   await downloadVehicles(download, (axles, tx) => UpdateCache_VehicleAxleData(axles, true, tx))
+}
+
+/** If the vehicles can't be had, the fitter is told, since he has asked for them. He goes on with those of before. */
+async function offerVehicles(download: Download) {
+  const { screen } = download
+  if (!(await screen.askToRefreshVehicles())) return
+  try {
+    await replaceVehicles(download)
+  } catch (error) {
+    if (!isSettled(error)) await screen.alert(screen.texts.warning_failedtocachedata)
+    throw error
+  }
 }
 
 export const steps = {
@@ -129,7 +141,7 @@ export const steps = {
     text: download => countedText('vehicles', download.counts.numberOfNewVehicles, download),
     work: download => downloadVehicles(download, (axles, tx) => UpdateCache_VehicleAxleData(axles, false, tx)),
   },
-  SignInCacheVehicleData: { work: refreshVehicles },
+  SignInCacheVehicleData: { work: offerVehicles },
   sayBrands: showText('progress_cachetyrebrands'),
   CacheTyreBrandData: updateList(
     'tyrebrands',
