@@ -1,6 +1,17 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, hold, openApp, picture, signInWithVan, sql, tablet, useBrowser, waitForHome } from './browser'
+import {
+  comeBack,
+  device,
+  hold,
+  openApp,
+  picture,
+  signInWithVan,
+  sql,
+  tablet,
+  useBrowser,
+  waitForHome,
+} from './browser'
 
 useBrowser()
 
@@ -65,4 +76,10 @@ test('the fitter brings his data up to date on a phone, and changes his settings
   expect(await page.inputValue('#input_transactioncount')).toBe('1287')
   await page.click('#button_back')
   await waitForHome(page)
+
+  const casingsGoTo = () => sql(page, 'select group_concat(description) places from cache_casingdestinations')
+  const english = await casingsGoTo()
+  await context.setOffline(false)
+  await comeBack(page)
+  await expect.poll(casingsGoTo).not.toEqual(english)
 })

@@ -24,6 +24,7 @@ export type SessionKey =
   | 'sessiontoken'
   | 'signOuts'
   | 'typedUsername'
+  | 'untranslatedLists'
   | 'usercompanyid'
   | 'username'
   | 'vehicledata'

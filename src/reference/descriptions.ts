@@ -1,11 +1,13 @@
+import { device, session } from '@/device/stores'
 import { insertRows } from '@/database/batches'
 import { database, type Queries } from '@/database/connection'
 import { UpdateCache_UpdateLastUpdatedDate } from '@/database/dating'
-import { failure } from '@/database/log'
+import { failure, logFailure, message } from '@/database/log'
 import { allDecoded, oneDecoded } from '@/database/query'
 import { requiredId, rowsForReplacement, storeRows, type List } from '@/database/rows'
 import { GetTabletSetting } from '@/database/settings'
 import { decodeText, encodeText, orEmpty, wholeNumber, type Id } from '@/database/text'
+import { SignedOut } from '@/server/failures'
 import {
   CacheDataPull_CasingDestinations,
   CacheDataPull_TyreRemovalReasons,
@@ -97,6 +99,27 @@ export const UpdateCache_CasingDestinations = describedWriter({
   columns: ['id', 'description'],
   row: (destination: CasingDestination, description) => [requiredId(destination.CasingDestinationId), description],
 })
+
+/**
+ * Fetches the lists that are stored in a single language, after a change of it. Without the server they stay in the
+ * earlier one, and only the log says so. Until all are there the session keeps the language that they need, so that a
+ * page that was reloaded meanwhile can fetch them again.
+ */
+export async function translateLists() {
+  const language = device.get('CurrentLanguage') ?? ''
+  session.set('untranslatedLists', language)
+  let isComplete = true
+  for (const update of [UpdateCache_WorkItemTypes, UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons]) {
+    try {
+      await update()
+    } catch (error) {
+      if (error instanceof SignedOut) return
+      logFailure(error, failure('translateLists', message(error), 100, 'settings'))
+      isComplete = false
+    }
+  }
+  if (isComplete && session.get('untranslatedLists') === language) session.remove('untranslatedLists')
+}
 
 /** Gives all types by their ids. */
 export async function GetWorkItemTypes(on: Queries = database) {

@@ -2,10 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { openPage } from '@/device/page'
-import { device } from '@/device/stores'
+import { device, session } from '@/device/stores'
+import { translateLists } from '@/reference/descriptions'
 import { itemTypes } from '@/upload/itemTypes'
 import { remove } from '@/upload/outcome'
-import { ApplyChanges, LoadSettings, translateLists, UpdateTransactionCount, type SettingsForm } from './settings'
+import { ApplyChanges, LoadSettings, UpdateTransactionCount, type SettingsForm } from './settings'
 import { uploadNow } from './upload'
 
 beforeEach(() => {
@@ -97,6 +98,10 @@ test('a list that can not be translated keeps no other from it', async () => {
   await change({ language: 'german' })
   await translateLists()
   expect(await rows('select description from cache_casingdestinations')).toEqual([['Schrott']])
+  expect(session.get('untranslatedLists')).toBe('german')
+  await control('answers', { path: '/TabletAPI/GetWorkItemTypes' })
+  await translateLists()
+  expect(session.get('untranslatedLists')).toBeNull()
 })
 
 test('an upload that the fitter asks for needs no background uploads, and leaves his work alone where they must', async () => {

@@ -1,15 +1,9 @@
-import { isOver, logFault } from '@/components/actions'
 import { device } from '@/device/stores'
 import { transaction, type Queries } from '@/database/connection'
 import { logInfo } from '@/database/log'
 import type { Choice } from '@/database/query'
 import { GetTabletSetting, UpdateTabletSetting } from '@/database/settings'
 import { encodeText, wholeNumber } from '@/database/text'
-import {
-  UpdateCache_CasingDestinations,
-  UpdateCache_TyreRemovalReasons,
-  UpdateCache_WorkItemTypes,
-} from '@/reference/descriptions'
 import type { CompanySettings } from '@/server/companySettings'
 import { listVehicleTypes } from '@/vehicles/type'
 
@@ -92,19 +86,4 @@ export async function UpdateTransactionCount(typed: string | null) {
     details: `Before: ${before} After: ${count ?? before}`,
   })
   if (count !== null) device.set('wmsCurrentTransactionCount', count)
-}
-
-/**
- * Fetches the lists that are stored in a single language. Without the server they stay in the earlier one, and only the
- * log says so.
- */
-export async function translateLists() {
-  for (const update of [UpdateCache_WorkItemTypes, UpdateCache_CasingDestinations, UpdateCache_TyreRemovalReasons]) {
-    try {
-      await update()
-    } catch (error) {
-      if (isOver(error)) return
-      logFault('settings', 'translateLists', error)
-    }
-  }
 }
