@@ -30,21 +30,22 @@ async function countNewPolicies() {
   return pulls.GetPolicyCount(await updated('cache_policydetails'))
 }
 
-/** Asks the server how much new data it has, one list after the other. The first failure ends it. */
-export const GetCountsOfAllPendingNewItems = async (): Promise<Counts> => ({
-  numberOfNewFleets: await pulls.CacheDataPull_CountOfNewFleets(await updated('cache_fleetdata')),
+/** Asks the server how much new data it has, for all lists at once. It fails with the first count that does. */
+export async function GetCountsOfAllPendingNewItems(): Promise<Counts> {
   // Vehicles are stored with their axles: as long as there are no axles, all vehicles count as new.
-  numberOfNewVehicles: await pulls.CacheDataPull_CountOfNewVehicles(
-    (await updated('cache_vehicleaxledata')) && (await updated('cache_vehicledata')),
-  ),
-  numberOfNewTyreSizes: await pulls.CacheDataPull_GetCountOfNewTyreSizes(await updated('cache_tyresizedata')),
-  numberOfNewTyreBrands: await pulls.CacheDataPull_GetCountOfNewTyreBrands(await updated('cache_tyrebranddata')),
-  numberOfNewTyrePatterns: await pulls.CacheDataPull_GetCountOfNewTyrePatterns(await updated('cache_tyrepatterndata')),
-  numberOfNewOrUpdatedPolicyDetails: await countNewPolicies(),
-  numberOfNewOtcLinks: await pulls.GetOtcTyreLinksCount(await updated('cache_otclinks')),
-  numberOfDeactivatedFleets: await pulls.GetCountOfDeactivatedFleets(await deleted('cache_fleetdata')),
-  policyFleetLinkCount: await pulls.GetCountOfPolicyFleetLinks(await updated('cache_policyfleetlinks')),
-  policyFleetLinksToDeleteCount: await pulls.GetCountOfPolicyFleetLinksToDelete(
-    await deleted('cache_policyfleetlinks'),
-  ),
-})
+  const vehiclesDate = updated('cache_vehicleaxledata').then(date => date && updated('cache_vehicledata'))
+  const counts: Record<CountName, Promise<number | null>> = {
+    numberOfNewFleets: updated('cache_fleetdata').then(pulls.CacheDataPull_CountOfNewFleets),
+    numberOfNewVehicles: vehiclesDate.then(pulls.CacheDataPull_CountOfNewVehicles),
+    numberOfNewTyreSizes: updated('cache_tyresizedata').then(pulls.CacheDataPull_GetCountOfNewTyreSizes),
+    numberOfNewTyreBrands: updated('cache_tyrebranddata').then(pulls.CacheDataPull_GetCountOfNewTyreBrands),
+    numberOfNewTyrePatterns: updated('cache_tyrepatterndata').then(pulls.CacheDataPull_GetCountOfNewTyrePatterns),
+    numberOfNewOrUpdatedPolicyDetails: countNewPolicies(),
+    numberOfNewOtcLinks: updated('cache_otclinks').then(pulls.GetOtcTyreLinksCount),
+    numberOfDeactivatedFleets: deleted('cache_fleetdata').then(pulls.GetCountOfDeactivatedFleets),
+    policyFleetLinkCount: updated('cache_policyfleetlinks').then(pulls.GetCountOfPolicyFleetLinks),
+    policyFleetLinksToDeleteCount: deleted('cache_policyfleetlinks').then(pulls.GetCountOfPolicyFleetLinksToDelete),
+  }
+  const named = Object.entries(counts).map(async ([name, count]) => [name, await count])
+  return Object.fromEntries(await Promise.all(named)) as Counts
+}

@@ -291,33 +291,32 @@ test('new data that can not be downloaded is told once, and the sign-in ends', a
   expect(said.slice(1)).toEqual([texts.warning_failedtocachedata])
 })
 
-test('a count that fails ends the counting: the first sign-in with it, a later one goes on', async () => {
+test('with a count that fails the first sign-in ends, and a later one goes on without new data', async () => {
   await control('answers', { path: '/KorvelAPI/GetUpdatedAndNewTyreProductCount', status: 500, times: 1 })
   await expect(signIn()).rejects.toMatchObject({ shown: false })
-  expect((await paths()).at(-1)).toBe('/KorvelAPI/GetUpdatedAndNewTyreProductCount')
+  expect((await held()).dated).toEqual([])
   await signIn()
+  await newSizes()
   await control('answers', { path: '/TabletAPI/LoadFleets_Count', status: 500 })
   await signIn()
-  expect((await paths()).at(-1)).toBe('/TabletAPI/LoadFleets_Count')
+  expect(said).toEqual([])
 })
 
-test('a server that falls silent does not keep the person waiting at each list', async () => {
+test.each([
+  [['/TabletAPI/CacheKorvelQuestions'], 'goes on'],
+  [['/TabletAPI/CacheKorvelQuestions', '/TabletAPI/GetRejectionTypes'], 'asks no more'],
+])('where %j get no answer, a later sign-in waits a minute and %s', async (silent, outcome) => {
   await signIn('kim.ashby')
   await asked()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const silent = ['/TabletAPI/CacheKorvelQuestions', '/TabletAPI/GetRejectionTypes', '/KorvelAPI/GetExtensionTypes']
   for (const path of silent) await control('answers', { path, delay: 10_000_000 })
   const done = signIn('kim.ashby')
-  for (const path of silent) {
-    await vi.waitFor(async () => {
-      vi.advanceTimersByTime(1000)
-      expect(await paths()).toContain(path)
-    })
-    await vi.advanceTimersByTimeAsync(61_000)
-  }
+  const requests = () => control<{ path: string }[]>('requests')
+  await vi.waitFor(async () => expect((await requests()).at(-1)?.path).toBe('/Korvelapi/GetKorvelRepairTypes'))
+  await vi.advanceTimersByTimeAsync(60_000)
   await done
   vi.useRealTimers()
-  expect(await paths()).toEqual([])
+  expect((await paths()).includes('/TabletAPI/LoadFleets_Count')).toBe(outcome === 'goes on')
 })
 
 test('a withdrawn fleet stays as long as a job on the device needs it, and is offered again', async () => {

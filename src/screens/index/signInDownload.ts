@@ -1,3 +1,4 @@
+import { isOver } from '@/components/actions'
 import { logInfo } from '@/database/log'
 import { progress } from '@/database/progress'
 import { UpdateTabletDetailValue_ForDetailsName, UpdateTabletSyncedStatus } from '@/database/settings'
@@ -7,28 +8,24 @@ import { isSilence, mostSilences, NoList } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
 import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
 import { logAndGoOn, signInEnded, type SignInScreen } from './signInScreen'
-import {
-  downloadOrder,
-  firstDownloadOrder,
-  refreshOrder,
-  steps,
-  type Download,
-  type Step,
-  type StepName,
-} from './steps'
+import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type StepName } from './steps'
+
+/** A browser sends so many calls to a server at once. More would only wait there, and count as silent. */
+const callsAtOnce = 6
 
 /**
- * Runs the steps in their order, and tells whether it came to the end. A refresh goes on after any step that fails, a
- * download only after an optional one, or where the server sent no list. Both end once the server no longer answers.
- * The stored list of a failed step stays.
+ * Runs the steps in their order, those of an inner list at once. A refresh goes on after any step that fails, a download
+ * only after an optional one, or where the server sent no list. Both reject once the server no longer answers. The
+ * stored list of a failed step stays.
  */
-async function runSteps(order: readonly StepName[], download: Download): Promise<boolean> {
+async function runSteps(order: readonly (StepName | readonly StepName[])[], download: Download) {
   let silences = 0
-  for (const name of order) {
-    const { runs, text, work, optional }: Step = steps[name]
-    if (runs && !runs(download)) continue
+
+  async function runStep(name: StepName) {
+    const { runs, text, work, optional } = steps[name]
+    if (runs && !runs(download)) return
     progress.value = text?.(download) ?? progress.value
-    if (!work) continue
+    if (!work) return
     try {
       await work(download)
       silences = 0
@@ -41,21 +38,32 @@ async function runSteps(order: readonly StepName[], download: Download): Promise
           description: 'The server sent no list: the stored one stays',
           isApiCall: true,
         })
-        continue
+        return
       }
       logAndGoOn(error)
       const canGoOn = optional || download.kind === 'refresh'
-      if (silences === mostSilences || !canGoOn) return false
+      if (silences === mostSilences || !canGoOn) throw error
     }
   }
-  return true
+
+  for (const item of order) {
+    const left = [item].flat()
+    const runNext = async () => {
+      while (left.length && silences < mostSilences) await runStep(left.shift()!)
+    }
+    await Promise.all(Array.from({ length: callsAtOnce }, runNext))
+  }
 }
 
 /** Runs the steps of a download. If it does not come to the end, the fitter is told, and the sign-in ends. */
 async function CacheData(order: readonly StepName[], download: Download) {
-  if (await runSteps(order, download)) return
-  await download.screen.alert(download.screen.texts.warning_failedtocachedata)
-  throw signInEnded()
+  try {
+    await runSteps(order, download)
+  } catch (error) {
+    if (isOver(error)) throw error
+    await download.screen.alert(download.screen.texts.warning_failedtocachedata)
+    throw signInEnded(error)
+  }
 }
 
 const recordSyncedStatus = async () => UpdateTabletSyncedStatus(await isAllSynced())
@@ -71,8 +79,9 @@ export async function firstDownload(settings: CompanySettings, screen: SignInScr
 
 /** Brings the short lists up to date and offers new data. Tells whether the fitter was asked about it. */
 export async function refresh(settings: CompanySettings, screen: SignInScreen): Promise<boolean> {
-  const isServerAnswering = await runSteps(refreshOrder, { kind: 'refresh', settings, counts: noCounts, screen })
-  const newCounts = isServerAnswering && (await GetCountsOfAllPendingNewItems().catch(logAndGoOn))
+  const newCounts = await runSteps(refreshOrder, { kind: 'refresh', settings, counts: noCounts, screen })
+    .then(GetCountsOfAllPendingNewItems)
+    .catch(logAndGoOn)
   // The refresh has already asked about the vehicles.
   const counts = { ...(newCounts || noCounts), numberOfNewVehicles: 0 }
   // A list without a count is no reason to ask, but it is fetched with the others.

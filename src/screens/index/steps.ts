@@ -123,7 +123,8 @@ async function offerVehicles(download: Download) {
   }
 }
 
-export const steps = {
+/** A step that stands in no order below is a type error, and so is a name without a step. */
+export const steps: Record<StepName, Step> = {
   // Long lists
   Cache_DeleteDeactivatedFleets: {
     runs: ({ counts }) => counts.numberOfDeactivatedFleets !== 0,
@@ -285,12 +286,10 @@ export const steps = {
 
   Cache_FleetAuditJobs: { runs: ({ kind }) => kind === 'first', work: CacheFleetAuditsOnHold, optional: true },
   sayChecking: showText('progress_checkingfornewdata'),
-} satisfies Record<string, Step>
-
-export type StepName = keyof typeof steps
+}
 
 /** The first download takes these steps, and so does that of accepted data. */
-export const downloadOrder: readonly StepName[] = [
+export const downloadOrder = [
   'Cache_DeleteDeactivatedFleets',
   'CacheFleetDetails',
   'CacheVehicleDetails',
@@ -323,43 +322,48 @@ export const downloadOrder: readonly StepName[] = [
   'Cache_RepairTypes',
   'Cache_DeleteDeactivatedPolicyFleetLinks',
   'Cache_PolicyFleetLinks',
-]
+] as const
 
 /** The first download goes on with these. */
-export const firstDownloadOrder: readonly StepName[] = [
+export const firstDownloadOrder = [
   'CacheJobTypes',
   'CacheWorkItemTypes',
   'CacheCasingDestinations',
   'CacheTyreRemovalReasons',
-]
+] as const
 
-export const refreshOrder: readonly StepName[] = [
-  'CacheWorkItemTypes',
-  'CacheCasingDestinations',
-  'CacheTyreRemovalReasons',
-  'Cache_Locations',
-  'CacheJobTypes',
-  'CacheChecklistQuestions',
+/** The steps of the inner list don't need one another, and run at once. */
+export const refreshOrder = [
   'sayChecking',
-  'Cache_ConnectedCompanyDetails',
-  'CacheStatusUpdateReasons',
-  'StoreVehicleTypes',
-  'UpdateCache_CommonBrands',
-  'UpdateCache_CommonSizes',
-  'CacheRejectionReasons',
-  'CacheExtensionTypes',
-  'CacheAncillaryStock',
-  'CacheCasingStockIds',
-  'CacheWmsCasingDestinations',
-  'CacheOstivCustomers',
-  'Cache_RiskAssessmentQuestions',
-  'Cache_SiteConditions',
-  'Cache_TyreConditions',
-  'Cache_DamageReasons',
-  'Cache_WorkPriorities',
-  'Cache_FollowUpWorkOptions',
-  'Cache_RepairTypes',
+  [
+    'CacheWorkItemTypes',
+    'CacheCasingDestinations',
+    'CacheTyreRemovalReasons',
+    'Cache_Locations',
+    'CacheJobTypes',
+    'CacheChecklistQuestions',
+    'Cache_ConnectedCompanyDetails',
+    'CacheStatusUpdateReasons',
+    'StoreVehicleTypes',
+    'UpdateCache_CommonBrands',
+    'UpdateCache_CommonSizes',
+    'CacheRejectionReasons',
+    'CacheExtensionTypes',
+    'CacheAncillaryStock',
+    'CacheCasingStockIds',
+    'CacheWmsCasingDestinations',
+    'CacheOstivCustomers',
+    'Cache_RiskAssessmentQuestions',
+    'Cache_SiteConditions',
+    'Cache_TyreConditions',
+    'Cache_DamageReasons',
+    'Cache_WorkPriorities',
+    'Cache_FollowUpWorkOptions',
+    'Cache_RepairTypes',
+  ],
   'SignInCacheVehicleData',
   'CacheOtcLinks_Upgrade',
   'sayChecking',
-]
+] as const
+
+export type StepName = FlatArray<typeof downloadOrder | typeof firstDownloadOrder | typeof refreshOrder, 1>
