@@ -46,8 +46,11 @@ export async function startJob(
   const job = await bringJobToDevice(jobId, jobTypeId)
   if (isHindrance(job)) return job
   if (job && hasEnded(job.jobStatusId)) return 'gone'
-  if (job && isNew && !isSupplyOnly(jobTypeId)) await VehicleDiscrepancyCheck_JobsToDo(job)
-  const answers = await assessRisks(jobTypeId, jobId)
+  const [answers] = await Promise.all([
+    assessRisks(jobTypeId, jobId),
+    // By the time that the fitter has answered, the vehicle is compared too.
+    job && isNew && !isSupplyOnly(jobTypeId) && VehicleDiscrepancyCheck_JobsToDo(job),
+  ])
   if (!answers) return 'notAssessed'
   await markStarted(jobId, answers)
   logStart(jobId, jobTypeId, job)

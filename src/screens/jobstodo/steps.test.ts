@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { liveStock } from '~test/fitter'
 import { prompts } from '@/device/prompts'
@@ -98,6 +98,16 @@ test('any other is fetched first', async () => {
   await vi.waitFor(async () =>
     expect(await rows(`select count(*) from log where description = 'Started job ${breakdown}'`)).toEqual([[1]]),
   )
+})
+
+test('the server is asked about the vehicle while the fitter answers the questions', async () => {
+  const assess = async () => {
+    const vehicle = await hold('/KorvelAPI/GetVehicleDetails')
+    await vehicle.isAsked()
+    await vehicle.answer()
+    return []
+  }
+  expect(await startJob(breakdown, 1, assess)).toEqual({ opens: 'job-main' })
 })
 
 test.each([
