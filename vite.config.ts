@@ -39,7 +39,8 @@ export default defineConfig({
     // A new version waits until the app is closed or the sign-in opens: it never reloads a screen under the fitter's hands.
     VitePWA({
       registerType: 'prompt',
-      injectRegister: 'script-defer',
+      // `device/newVersion` does it.
+      injectRegister: false,
       manifest: {
         name: 'Brenlow',
         short_name: 'Brenlow',

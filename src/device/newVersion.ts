@@ -1,6 +1,19 @@
 /** So long the new version can take to start on a slow device. */
 const longestStart = 5000
 
+const workers = () => navigator.serviceWorker as ServiceWorkerContainer | undefined
+
+/**
+ * Keeps the app on the device, so that it opens without a signal. All its parts are downloaded again for this: call it
+ * once there is a screen to show, which would otherwise come later.
+ */
+export function keepAppOffline() {
+  if (import.meta.env.PROD)
+    void workers()
+      ?.register(`${import.meta.env.BASE_URL}sw.js`)
+      .catch(() => {})
+}
+
 /** Resolves once the newest version waits for its start, or can't be had. */
 async function download(registration: ServiceWorkerRegistration) {
   await registration.update().catch(() => {})
@@ -14,14 +27,15 @@ async function download(registration: ServiceWorkerRegistration) {
  * only where no work is open: the page reloads.
  */
 export async function takeNewVersion(longestDownload = 0) {
-  const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
-  const registration = await workers?.getRegistration().catch(() => undefined)
+  const registration = await workers()
+    ?.getRegistration()
+    .catch(() => undefined)
   if (!registration) return
   await Promise.race([download(registration), new Promise(passed => setTimeout(passed, longestDownload))])
   // The very first version starts by itself.
   if (!registration.waiting || !registration.active) return
   const hasBegun = new Promise<boolean>(resolve => {
-    workers!.addEventListener('controllerchange', () => resolve(true), { once: true })
+    workers()!.addEventListener('controllerchange', () => resolve(true), { once: true })
     setTimeout(resolve, longestStart, false)
   })
   registration.waiting.postMessage({ type: 'SKIP_WAITING' })
