@@ -143,7 +143,10 @@ export class BackOffice {
 
   private answer(asked: Asked): Response {
     const endpoint = this.endpoints[asked.path]
-    if (!endpoint) return json(`No endpoint ${asked.path}`, 404)
+    if (!endpoint) {
+      const reason = `No endpoint ${asked.path}`
+      return new Response(reason, { status: 404, statusText: reason })
+    }
     try {
       return json(endpoint(asked))
     } catch (error) {

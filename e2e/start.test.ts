@@ -23,8 +23,8 @@ test.each([
     app_version: '3.5.13.0',
     QAVersion: 'false',
   })
-  expect(await sql(page, 'select count(*) tables from sqlite_master where type = ?', ['table'])).toEqual([
-    { tables: 67 },
+  expect(await sql(page, `select value from tabletdetails where id = 'databaseversion'`)).toEqual([
+    { value: '3.5.13.0' },
   ])
   if (size === phone) await picture(page, 'signin')
 })

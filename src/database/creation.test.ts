@@ -2,12 +2,13 @@ import { expect, test } from 'vitest'
 import { rows, useMemory } from '~test/database'
 import { build } from '@/device/build'
 import { SetupDatabase } from './creation'
+import { schema } from './schema/schema'
 
 test('a new database has every table, and rows only in three', async () => {
   useMemory()
   await SetupDatabase()
   const tables = (await rows(`select name from sqlite_master where type = 'table'`)).map(([name]) => String(name))
-  expect(tables).toHaveLength(67)
+  expect(new Set(tables)).toEqual(new Set(Object.keys(schema)))
   const filled = []
   for (const table of tables) {
     const [[count]] = (await rows(`select count(*) from "${table}"`)) as [[number]]
