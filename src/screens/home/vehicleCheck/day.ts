@@ -3,7 +3,7 @@ import { shellTexts } from '@/components/shellTexts'
 import { useTexts } from '@/components/texts'
 import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
-import { device } from '@/device/stores'
+import { device, session } from '@/device/stores'
 import { CreateLogEntry, Reported, timedFault } from '@/database/log'
 import * as store from '@/reference/vehicleCheck'
 import { CheckConnectionToServer, nullIfSlow } from '@/server/connection'
@@ -60,8 +60,10 @@ export const isNewDay = () => midnight(new Date()) > midnight(signInDate())
 async function sendPendingAnswers() {
   const answers = await store.GetPendingAnswers()
   if (!answers.length) return
+  const token = session.get('sessiontoken')
   const { quality } = await CheckConnectionToServer()
-  if (quality === 'ok') await store.SendVehicleCheckAnswers(answers)
+  // The answer can take long, and the fitter has signed out by then. They are not to go out under another's name.
+  if (quality === 'ok' && session.get('sessiontoken') === token) await store.SendVehicleCheckAnswers(answers)
 }
 
 let lastSend = Promise.resolve()
