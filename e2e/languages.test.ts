@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, phone, press, signIn, sql, useBrowser } from './browser'
+import { device, hold, openApp, openJob, phone, press, signIn, sql, useBrowser } from './browser'
 
 useBrowser()
 
@@ -30,7 +30,18 @@ const contentWidth = (page: Page) =>
     ),
   )
 
-test('a small phone cuts no word, in any language, also beside a long fleet number', async () => {
+/** Tells whether the text of an upload is in sight from its beginning to its end, beside its spinner. */
+const isUploadTold = (page: Page) =>
+  page.locator('#div_uploadinprogress').evaluate(text => {
+    const { left, right, top, height } = text.getBoundingClientRect()
+    const spinner = text.closest('.upload, .line')!.querySelector('.q-spinner')!
+    return (
+      spinner.clientWidth >= 16 &&
+      [left + 1, right - 1].every(x => document.elementFromPoint(x, top + height / 2) === text)
+    )
+  })
+
+test('a small phone cuts no word, in any language, also beside a long fleet number and during an upload', async () => {
   const page = await openApp(await device({ width: 320, height: 640 }))
   await signIn(page)
   await openJob(page, '50054')
@@ -38,6 +49,11 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
   await page.evaluate(() => sessionStorage.removeItem('vehicledata'))
   for (const language of ['english', 'french', 'german', 'italian', 'spanish', 'swedish']) {
     await sql(page, `update settings set value = ? where id = 'language'`, [language])
+    // An upload goes on until the server answers.
+    const answer = await hold('/TabletAPI/PushStatusUpdate_JSON')
+    await sql(page, `insert into queue_statusupdates (id, jobid, statusid) values (1, '50001', 8)`)
+    await sql(page, `insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('status', '50001', 1, 'false')`)
+    await page.evaluate(() => void window.brenlow.upload())
     // The job's screen comes first, since it reads the vehicle that the tyre report needs.
     for (const [screen, shown, dialog] of [
       ['job-main', '.vehicle', '#button_ratesandcharges'],
@@ -49,6 +65,10 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
     ] as const) {
       await page.evaluate(name => window.brenlow.openPage(name), screen)
       await page.waitForSelector(`#all.shown ${shown}`)
+      for (const width of [phone.width, 320]) {
+        await page.setViewportSize({ width, height: 640 })
+        expect(await isUploadTold(page), `${screen} in ${language}`).toBe(true)
+      }
       if (dialog) {
         await page.click(dialog)
         await page.waitForSelector('.panel')
@@ -59,6 +79,8 @@ test('a small phone cuts no word, in any language, also beside a long fleet numb
         expect(await contentWidth(page), `${screen} in ${language}`).toBe(width)
       }
     }
+    await answer()
+    await expect.poll(() => sql(page, 'select id from uploadqueue')).toEqual([])
   }
 })
 
