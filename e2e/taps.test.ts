@@ -1,11 +1,11 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, signIn, useBrowser, withCamera } from './browser'
+import { device, openApp, openJob, signIn, tablet, useBrowser, withCamera } from './browser'
 
 useBrowser(...withCamera)
 
 /**
- * Taps the control, which closes something over the screen. Gives the part of the screen that a second tap at the same
+ * Taps the control, which then closes or moves. Gives the part of the screen that a second tap at the same
  * place would press right after that, if there is any.
  */
 async function pressedBelow(page: Page, selector: string) {
@@ -16,10 +16,11 @@ async function pressedBelow(page: Page, selector: string) {
   const second = await control.evaluateHandle(
     (control, at) => ({
       pressed: new Promise<string | undefined>(tell => {
+        const { top } = control.getBoundingClientRect()
         const watch = new MutationObserver(() => {
-          if (control.isConnected) return
+          if (control.isConnected && control.getBoundingClientRect().top === top) return
           watch.disconnect()
-          tell(document.elementFromPoint(...at)?.closest('.screen *')?.outerHTML)
+          setTimeout(() => tell(document.elementFromPoint(...at)?.closest('.screen *')?.outerHTML))
         })
         watch.observe(document.body, { childList: true, subtree: true })
       }),
@@ -44,4 +45,13 @@ test('the second of two quick taps on what closes a list, a dialog, an alert or 
   expect(await pressedBelow(page, '#button_removedtyredetails_done')).toBeUndefined()
   await page.click('#button_takephoto')
   expect(await pressedBelow(page, '#button_take_photo:enabled')).toBeUndefined()
+})
+
+test('a second quick tap presses nothing where the line of a wheel has moved away', async () => {
+  const page = await openApp(await device(tablet))
+  await signIn(page)
+  await openJob(page, '50005')
+  await page.click('#button_tyrereport')
+  await page.click('#all.shown #btnServiceable_yes_A1')
+  expect(await pressedBelow(page, '#btnServiceable_yes_B1')).toBeUndefined()
 })

@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { followFinger, restUnderFinger } from './rest'
+import { followFinger, isFingerOver, restUnderFinger } from './rest'
 
 /** What Back does in each layer over the screen (dialogs, lists, the camera). The topmost layer comes last. */
 const layers: (() => void)[] = []
@@ -15,7 +15,7 @@ export function useLayer(back: () => void) {
     const place = layers.indexOf(back)
     if (place < 0) return
     layers.splice(place, 1)
-    restUnderFinger()
+    if (isFingerOver()) restUnderFinger()
   }
   onScopeDispose(close)
   return {

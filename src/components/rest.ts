@@ -26,12 +26,14 @@ function follow({ clientX: x, clientY: y, target }: PointerEvent) {
 /** Keeps track of the last touch: where it was, and whether on something over the screen. */
 export const followFinger = () => addEventListener('pointerdown', follow, { capture: true })
 
+/** Tells whether the last touch was on something over the screen. */
+export const isFingerOver = () => finger.isOver
+
 /**
- * Covers the place of something that has just closed under the finger, so that it takes no taps for a moment. All else
- * can be pressed at once.
+ * Covers the place under the finger when something has closed or moved there, so that it takes no taps for a moment. All
+ * else can be pressed at once.
  */
 export function restUnderFinger() {
-  if (!finger.isOver) return
   const cover = document.createElement('div')
   cover.className = 'cover'
   Object.assign(cover.style, {
