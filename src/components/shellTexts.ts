@@ -7,6 +7,7 @@ export const shellTexts = {
     openelsewhere: 'Brenlow is already open in another window. Please close it there, then try again.',
     nostorage: 'This window may not store anything. Please open Brenlow in a window that is not private.',
     unfitbrowser: "This browser can not keep the app's data. Please update it, or open Brenlow in another one.",
+    nothttps: 'Brenlow can keep its data only if its address begins with https. Please open it at that address.',
     storagelost:
       'The browser has deleted what this window had stored, as it does with private windows. Please use a window that is not private.',
     storagefull:
