@@ -63,10 +63,10 @@ export const tiles: Tile[] = [
     icon: matChecklist,
     badges: [{ id: 'label_fleetauditcounter', counter: 'fleetAudits', offlineFlag: 'onHoldOffline' }],
   },
-  { name: 'stockmanagement', label: 'Stock Management', icon: matInventory2, needsLiveStock: true },
+  { name: 'stockmanagement', label: 'Stock Manage\u00adment', icon: matInventory2, needsLiveStock: true },
   {
     name: 'casingmanagement',
-    label: 'Casing Management',
+    label: 'Casing Manage\u00adment',
     icon: matTripOrigin,
     needsLiveStock: true,
     badges: [{ id: 'label_casingcounter', counter: 'casings' }],
