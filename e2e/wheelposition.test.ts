@@ -28,7 +28,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await sql(page, `delete from workitems where jobid = ?`, [jobId])
   const tyre = await knownTyre(page)
 
-  await page.evaluate(() => scrollTo(0, 40))
+  await page.evaluate(() => scrollTo(0, 20))
   await openWheel(page, 'A1')
   await picture(page, 'wheelposition-new')
   await page.click('#button_save')
@@ -62,7 +62,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   await page.waitForSelector('#all.shown')
   await page.click('#button_cancel')
   await page.waitForSelector('#all.shown .vehicle')
-  expect(await page.evaluate(() => scrollY), 'the job stands where it was left').toBe(40)
+  expect(await page.evaluate(() => scrollY), 'the job stands where it was left').toBe(20)
 
   await openWheel(page, 'A1')
   expect([await page.inputValue('#input_serialnumber'), await page.inputValue('#input_pattern')]).toEqual([
