@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { keep, rows, useCreated, useMemory } from '~test/database'
 import { prompts } from '@/device/prompts'
+import { PopulateJobsTable } from '@/screens/jobsonhold/list'
 import { resumeJob } from '@/screens/jobsonhold/resume'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
 import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
@@ -208,6 +209,15 @@ test('while the fitter has the job open, news of others waits, and so does the u
   await upload()
   await upload()
   expect(await onServer()).toEqual(['A1 9', 'A2 null', 'B1 7', 'C1 12'])
+})
+
+test('a job on hold from before the device kept note of what it has seen ends without a word', async () => {
+  await states['paused and sent']!()
+  await rows('update jobs set seen = null')
+  await elsewhere(() => fit('A2', 6), true)
+  expect((await PopulateJobsTable()).map(job => job.jobId)).not.toContain(jobId)
+  await upload()
+  expect([await rows('select status from jobs'), told()]).toEqual([[[12]], []])
 })
 
 test('ordered work that somebody has taken off, or moved to another wheel, does not come back', async () => {

@@ -304,10 +304,17 @@ export const keepOthersWork = (job: ServerJobRecord, on: Queries = database): Pr
 /** Tells whether the fitter has entered something since the server last had the job, and the server lacks it. */
 export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promise<boolean> {
   const jobId = String(job.jobId)
+  const row = await one(
+    tx
+      .selectFrom('jobs')
+      .select([...orderColumns, 'synced', 'resting'])
+      .where('id', '=', jobId),
+    notRenewed,
+  )
+  if (!row || (row.synced === 'true' && row.resting === 'true')) return false
   const seen = await readSeen(jobId, tx)
   const { work, entries } = await describeJob(jobId, tx)
-  const row = await one(tx.selectFrom('jobs').select(orderColumns).where('id', '=', jobId), notRenewed)
-  if (!seen || !row || entries !== seen.entries) return true
+  if (!seen || entries !== seen.entries) return true
   const isSameOrder = (column: OrderColumn) =>
     orderOf(row)[column] === (seen.sentOrder[column] ?? seen.order[column] ?? '')
   if (!orderColumns.every(isSameOrder)) return true
