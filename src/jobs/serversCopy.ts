@@ -35,7 +35,7 @@ type Copy =
   | 'untouched'
   /** It was paused here and the server has all of it, so what others have done since then is taken over. */
   | 'sent'
-  /** Some of it may be on this device only, so it stays as it is. */
+  /** Some of it may be on this device only. The server's counts at wheels that nobody has changed here. */
   | 'own'
 
 export async function judgeCopy(jobId: string, on: Queries = database): Promise<Copy> {
@@ -170,7 +170,7 @@ const vehicleColumns = ['vehicleid', 'vehiclevrm', 'fleetid']
 
 /**
  * Updates the job's own row. Columns that the server's record lacks stay, as the notes. A value that the fitter has
- * entered is replaced only by another value, never by an empty one.
+ * entered is replaced only by another value, never by an empty one. Of a job that is his only the vehicle is replaced.
  */
 async function renewJob(job: ServerJobRecord, copy: Copy, tx: Queries) {
   const isTaken = (column: string, value: Id) =>
@@ -283,7 +283,7 @@ export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
  * the device's copy. If there is news for a job that is open, its screens don't know of that. So nothing changes, and
  * the answer is false: the upload has to wait until the fitter leaves the job.
  */
-export const keepOthersWork = (job: ServerJobRecord, on: Queries = database): Promise<boolean> =>
+export const keepOthersWork = (job: ServerJobRecord): Promise<boolean> =>
   transaction(async tx => {
     const jobId = String(job.jobId)
     const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
@@ -299,7 +299,7 @@ export const keepOthersWork = (job: ServerJobRecord, on: Queries = database): Pr
     }
     await noteTaken(job, places, seen, tx)
     return true
-  }, on)
+  })
 
 /** Tells whether the fitter has entered something since the server last had the job, and the server lacks it. */
 export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promise<boolean> {
