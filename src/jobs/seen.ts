@@ -81,6 +81,9 @@ export async function noteSeen(jobId: string, seen: Seen | null, onServer: Parti
   )
 }
 
+/** Notes the wheels that have work now: what is deleted there later must not count as never seen here. */
+export const noteWheels = async (jobId: string, tx: Queries) => noteSeen(jobId, await readSeen(jobId, tx), {}, tx)
+
 /** Notes that the server has got a copy of the job. Work that is missing there was deleted, and stays the fitter's. */
 export async function noteSent(jobId: string, copyId: number, order: Order, tx: Queries) {
   const seen = await readSeen(jobId, tx)

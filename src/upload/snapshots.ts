@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, logInfo, logFailure, timedFault, type Failure } from '@/database/log'
 import { all, listOfValues, one, raw, run } from '@/database/query'
-import { noteSeen, readSeen } from '@/jobs/seen'
+import { noteWheels } from '@/jobs/seen'
 import { AddQueueItem } from './queue'
 import { copyInto, makeJobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
 
@@ -54,7 +54,7 @@ export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on
     const itemId = await CreateJobSnapshot(jobId, isComplete, tx)
     log('AddJobToUploadQueue', 'Adding Job Upload to uploadqueue')
     await AddQueueItem({ type: isComplete ? 'complete' : 'pause', jobId, itemId }, tx)
-    await noteSeen(jobId, await readSeen(jobId, tx), {}, tx)
+    await noteWheels(jobId, tx)
   }, on)
 }
 
