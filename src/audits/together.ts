@@ -33,8 +33,8 @@ export async function readInspectionIds(auditIds: readonly string[], on: Queries
 }
 
 /** Gives the id of the inspection's audit, and an audit's own. Null for any other job. */
-export async function readAuditId(jobId: string, on: Queries = database): Promise<string | null> {
-  const query = selectPairs(on)
+export async function readAuditId(jobId: string, tx: Queries): Promise<string | null> {
+  const query = selectPairs(tx)
     .where(pair => pair.or([pair('inspection.id', '=', jobId), pair('audit.id', '=', jobId)]))
     .select('audit.id')
     .limit(1)

@@ -27,14 +27,19 @@ export const removeWithCopy = ({ itemid, jobid }: QueuedItem, follows: (tx: Quer
     await DeleteJobDetailsFromUploadQueue(itemid!, jobid!, tx)
   })
 
-/** Gives the company's number of a job, to stand behind a word. Empty where there is none. */
-export async function numberOf({ itemid, jobid }: QueuedItem, tx: Queries) {
+/**
+ * Gives what a message calls the job. An audit and all of its inspections have the same name, so that the fitter reads
+ * the message once.
+ */
+export async function nameJob({ itemid, jobid }: QueuedItem, tx: Queries) {
+  const auditId = await readAuditId(jobid!, tx)
+  if (auditId !== null) return { name: 'Audit', id: auditId, isAudit: true }
   const copy = await one(
     tx.selectFrom('queue_jobs').select('companyjobid').where('id', '=', itemid),
     failure('FailedToPushJobHandler', `Failed to read the number of job ${jobid}`, 203, file),
   )
   const number = copy?.companyjobid ?? null
-  return number === null ? '' : ` ${number}`
+  return { name: number === null ? 'Job' : `Job ${number}`, id: jobid!, isAudit: false }
 }
 
 /**
@@ -57,13 +62,10 @@ async function losesEntries({ itemid, jobid }: QueuedItem, serversJob: ServerJob
   return hasUnsentEntries(serversJob, tx)
 }
 
-/** For an audit with all of its inspections the text is the same, so that the fitter reads it once. */
 async function endedText(item: QueuedItem, isCancelled: boolean, tx: Queries) {
-  const auditId = await readAuditId(item.jobid!, tx)
-  const name =
-    auditId === null ? `Job${await numberOf(item, tx)} (VantroID: ${item.jobid})` : `Audit (VantroID: ${auditId})`
+  const { name, id } = await nameJob(item, tx)
   return (
-    `${name} was ${isCancelled ? 'cancelled' : 'completed'} by the office.\n` +
+    `${name} (VantroID: ${id}) was ${isCancelled ? 'cancelled' : 'completed'} by the office.\n` +
     'What you have entered since then could not be sent.'
   )
 }

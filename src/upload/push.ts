@@ -1,5 +1,5 @@
 import { alert } from '@/device/prompts'
-import { isBehindInspections, readAuditId } from '@/audits/together'
+import { isBehindInspections } from '@/audits/together'
 import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
@@ -14,7 +14,7 @@ import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { completeStockForOffice } from '@/stock/jobStock'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
-import { endAsOnServer, numberOf, removeWithCopy } from './endedJobs'
+import { endAsOnServer, nameJob, removeWithCopy } from './endedJobs'
 import { vehicleIdToSend, vehicleState } from './newVehicles'
 import { isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
@@ -98,14 +98,12 @@ const hasLaterItem = (
     tx,
   )
 
-/** For an audit with all of its inspections the text is the same, so that the fitter reads it once. */
 async function givenUpText(item: QueuedItem, tx: Queries) {
-  const auditId = await readAuditId(item.jobid!, tx)
-  return auditId === null
-    ? `Failed to send Job${await numberOf(item, tx)}! (VantroID: ${item.jobid})\n` +
-        'This job has been placed on hold. Please check the job details and try resending.'
-    : `Failed to send Audit! (VantroID: ${auditId})\n` +
-        'This audit has been placed on hold. Please check its inspections and try resending.'
+  const { name, id, isAudit } = await nameJob(item, tx)
+  const advice = isAudit
+    ? 'This audit has been placed on hold. Please check its inspections and try resending.'
+    : 'This job has been placed on hold. Please check the job details and try resending.'
+  return `Failed to send ${name}! (VantroID: ${id})\n${advice}`
 }
 
 /** The server refuses the job as it is. The fitter finds it on hold and reads that it was not sent. */
