@@ -3,9 +3,9 @@ import { localDateTimeText } from '@/device/clock'
 import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { logInfo, timedFailure, timedStatement } from '@/database/log'
-import { all, listOfValues, one, run } from '@/database/query'
+import { all, one, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
-import { underWay } from '@/upload/outcome'
+import { isUnderWay } from '@/upload/outcome'
 import { AddQueueItem } from '@/upload/queue'
 import { idOfItem, typesWith, type StockTransactionType } from './movementFacts'
 import { isSold } from './sold'
@@ -142,9 +142,9 @@ export async function hasChangedVans({ id, itemId, transactionType }: StockTrans
 }
 
 /** Notes that a movement is on its way. As long as no answer comes, the warehouse can have it or not. */
-export const noteSending = ({ id }: Pick<StockTransaction, 'id'>, on: Queries = database) =>
+export const noteSending = ({ id }: Pick<StockTransaction, 'id'>) =>
   run(
-    on.updateTable('livestock_transactions').set({ sentDate: new Date().toISOString() }).where('id', '=', id),
+    database.updateTable('livestock_transactions').set({ sentDate: new Date().toISOString() }).where('id', '=', id),
     timedFailure('noteSending', `Failed to note that transaction ${id} is on its way`),
   )
 
@@ -176,9 +176,9 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
   )
 
 /** Notes that the office has ended the job. What the warehouse refuses of it then, it can have heard from there. */
-export const leaveToOffice = (jobId: string, on: Queries = database) =>
+export const leaveToOffice = (jobId: string, tx: Queries) =>
   run(
-    on
+    tx
       .updateTable('livestock_transactions')
       .set({ isForOffice: 'true' })
       .where('jobId', '=', jobId)
@@ -200,7 +200,7 @@ export const callOffMovements = (which: RawBuilder<SqlBool>, on: Queries) =>
       .selectFrom('uploadqueue')
       .select('itemid')
       .where('type', '=', 'LiveStockTransaction')
-      .where(sql<SqlBool>`id || ' ' || createddate in ${listOfValues([...underWay.keys()])}`)
+      .where(isUnderWay())
     const dropped = await all(
       tx
         .deleteFrom('livestock_transactions')

@@ -14,6 +14,7 @@ import {
   isTrouble,
   isUnheard,
   keep,
+  keyUnderWay,
   remove,
   tryAgain,
   underWay,
@@ -186,7 +187,7 @@ async function findOutcome(item: Item): Promise<Outcome> {
 
 /** What could not be stored after an answer is stored by the next uploads, and the item is not sent again. */
 async function ProcessQueueItem(item: Item): Promise<Outcome> {
-  const key = `${item.id} ${item.createddate}`
+  const key = keyUnderWay(item)
   const unstored = underWay.get(key) ?? null
   underWay.set(key, unstored)
   try {
