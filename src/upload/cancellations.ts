@@ -68,7 +68,7 @@ export async function ProcessCancelJobUpdate(item: QueuedItem): Promise<Outcome>
  * Tells whether there is nothing to cancel any more: the job has ended on the server, perhaps by an earlier attempt
  * whose answer was lost, or it is gone or belongs to somebody else.
  */
-async function isClosedOnServer(jobId: string): Promise<boolean> {
+async function hasNothingToCancel(jobId: string): Promise<boolean> {
   try {
     return hasEnded((await LoadJobDetails(jobId)).jobStatusId)
   } catch (error) {
@@ -78,7 +78,7 @@ async function isClosedOnServer(jobId: string): Promise<boolean> {
 }
 
 export async function refuseCancellation(item: QueuedItem): Promise<Outcome> {
-  if (await isClosedOnServer(item.jobid!)) return finishCancellation(item)
+  if (await hasNothingToCancel(item.jobid!)) return finishCancellation(item)
   return remove(async tx => {
     await undoCancellation(item.jobid!, tx)
     await DeleteCancelledJobFromUploadQueue(item.itemid, tx)
