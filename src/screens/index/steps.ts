@@ -288,6 +288,22 @@ export const steps: Record<StepName, Step> = {
   sayChecking: showText('progress_checkingfornewdata'),
 }
 
+/** The first download brings these lists, and every later sign-in renews them. */
+const shortLists = [
+  'CacheExtensionTypes',
+  'CacheAncillaryStock',
+  'CacheCasingStockIds',
+  'CacheWmsCasingDestinations',
+  'CacheOstivCustomers',
+  'Cache_RiskAssessmentQuestions',
+  'Cache_SiteConditions',
+  'Cache_TyreConditions',
+  'Cache_DamageReasons',
+  'Cache_WorkPriorities',
+  'Cache_FollowUpWorkOptions',
+  'Cache_RepairTypes',
+] as const
+
 /** The first download takes these steps, and so does that of accepted data. */
 export const downloadOrder = [
   'Cache_DeleteDeactivatedFleets',
@@ -308,18 +324,7 @@ export const downloadOrder = [
   'StoreVehicleTypes',
   'CacheRejectionReasons',
   'CacheOtcLinks',
-  'CacheExtensionTypes',
-  'CacheAncillaryStock',
-  'CacheCasingStockIds',
-  'CacheWmsCasingDestinations',
-  'CacheOstivCustomers',
-  'Cache_RiskAssessmentQuestions',
-  'Cache_SiteConditions',
-  'Cache_TyreConditions',
-  'Cache_DamageReasons',
-  'Cache_WorkPriorities',
-  'Cache_FollowUpWorkOptions',
-  'Cache_RepairTypes',
+  ...shortLists,
   'Cache_DeleteDeactivatedPolicyFleetLinks',
   'Cache_PolicyFleetLinks',
 ] as const
@@ -348,18 +353,7 @@ export const refreshOrder = [
     'UpdateCache_CommonBrands',
     'UpdateCache_CommonSizes',
     'CacheRejectionReasons',
-    'CacheExtensionTypes',
-    'CacheAncillaryStock',
-    'CacheCasingStockIds',
-    'CacheWmsCasingDestinations',
-    'CacheOstivCustomers',
-    'Cache_RiskAssessmentQuestions',
-    'Cache_SiteConditions',
-    'Cache_TyreConditions',
-    'Cache_DamageReasons',
-    'Cache_WorkPriorities',
-    'Cache_FollowUpWorkOptions',
-    'Cache_RepairTypes',
+    ...shortLists,
   ],
   'SignInCacheVehicleData',
   'CacheOtcLinks_Upgrade',
