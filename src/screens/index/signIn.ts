@@ -26,13 +26,11 @@ const isAboutVersion = (answer: string) => /unsupported/i.test(answer)
 
 export function refusalOf({ status, request, isUnanswered }: CallFailed, texts: SignInTexts): Refusal {
   const answer = request.responseText
-  const hasOwnText = [400, 401, 500].includes(status)
-  if (request.kind === 'parsererror' || (isUnanswered && !hasOwnText))
+  if (status === 400 || status === 401) return { warning: texts.warning_invaliddetails }
+  if (status === 500) return { warning: 'Internal Server Error. Code 500' }
+  if (isUnanswered || request.kind === 'parsererror' || status === 404)
     return { warning: texts.warning_nonetworkconnection }
   switch (status) {
-    case 400:
-    case 401:
-      return { warning: texts.warning_invaliddetails }
     case 402:
       return { warning: texts.warning_accountnotactive }
     case 403:
@@ -45,10 +43,6 @@ export function refusalOf({ status, request, isUnanswered }: CallFailed, texts: 
       const where = texts.translation_LockedToDevice_Message_Part2.replace('{$serial}', () => answer)
       return { alert: `${texts.translation_LockedToDevice_Message_Part1}\n\n${where}` }
     }
-    case 404:
-      return { warning: texts.warning_nonetworkconnection }
-    case 500:
-      return { warning: 'Internal Server Error. Code 500' }
     default:
       return {}
   }
