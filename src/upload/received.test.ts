@@ -21,9 +21,11 @@ test('the server is told in one request which jobs the device has; those that co
   expect(await rows('select jobid from pending_recievedbytablet')).toEqual([[50002]])
 })
 
-test('what the device can not forget holds nothing up', async () => {
+test('what the device can not forget is not told again, and holds nothing up', async () => {
   await rows('insert into pending_recievedbytablet (jobid) values (50001)')
   await rows(`create trigger refuse before delete on pending_recievedbytablet begin select raise(abort, 'no'); end`)
   await UploadRecievedByTabletStatusUpdates()
+  await UploadRecievedByTabletStatusUpdates()
+  expect(await asked()).toHaveLength(1)
   expect(await rows('select jobid from pending_recievedbytablet')).toEqual([[50001]])
 })

@@ -59,6 +59,5 @@ export async function UploadRecievedByTabletStatusUpdates() {
     })
   }
   told = jobIds
-  const isDeleted = await nullIfFailed(RemovePendingRecievedByDeviceStatusUpdates(jobIds).then(() => true))
-  if (isDeleted) told = []
+  await nullIfFailed(RemovePendingRecievedByDeviceStatusUpdates(jobIds).then(() => (told = [])))
 }
