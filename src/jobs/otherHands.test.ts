@@ -1,37 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
-import { keep, rows, useCreated, useMemory } from '~test/database'
+import { rows } from '~test/database'
+import { add, close, elsewhere, fit, jobId, remove, resume } from '~test/sharedJob'
+import { upload } from '~test/upload'
 import { prompts } from '@/device/prompts'
 import { PopulateJobsTable } from '@/screens/jobsonhold/list'
-import { resumeJob } from '@/screens/jobsonhold/resume'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
 import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
-import { ProcessUploadQueue } from '@/upload/pass'
-import { forgetSignOfLife } from '@/upload/reach'
-import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { closeJob } from './currentJob'
-import { UpdateJobLocalCopy } from './updates'
 
-/** On hold on the server, with ordered work at A1, A2 and B1. */
-const jobId = '50014'
 const push = '/TabletAPI/CompleteOrPauseJob'
 const heartbeat = '/TabletAPI/SignalHeartbeat'
 
 beforeEach(() => useBackOffice())
-
-const resume = () => resumeJob(jobId, 2)
-
-async function close(isComplete = false) {
-  if (isComplete) await rows(`update jobs set signaturestimestamp = ?`, Date.now())
-  await UpdateJobLocalCopy(jobId, isComplete, {})
-  await AddJobToUploadQueue(jobId, isComplete)
-  closeJob()
-}
-
-async function upload() {
-  forgetSignOfLife()
-  await ProcessUploadQueue(async () => true)
-}
 
 async function withoutSignal<Answer>(step: () => Promise<Answer>): Promise<Answer> {
   await control('answers', { path: heartbeat, status: 0 })
@@ -40,31 +21,6 @@ async function withoutSignal<Answer>(step: () => Promise<Answer>): Promise<Answe
   return answer
 }
 
-/** Does the same on the device of a colleague, or of the office. */
-async function elsewhere(work: () => Promise<unknown>, isComplete = false) {
-  const here = keep()
-  useCreated()
-  await resume()
-  await work()
-  await close(isComplete)
-  await upload()
-  useMemory(here)
-}
-
-const fit = (wheel: string, depth: number) =>
-  rows(
-    `update workitems set treaddepthouter = ?, completeddate = 1 where wheelposition = ? and isparent = 'true'`,
-    depth,
-    wheel,
-  )
-const add = (wheel: string, depth: number) =>
-  rows(
-    `insert into workitems (jobid, workitemtypeid, isparent, wheelposition, treaddepthouter, completeddate) values (?, 1, 'true', ?, ?, 1)`,
-    jobId,
-    wheel,
-    depth,
-  )
-const remove = (wheel: string) => rows('delete from workitems where wheelposition = ?', wheel)
 const onServer = async () => {
   const { workItemList } = await LoadJobDetails(jobId)
   return workItemList!

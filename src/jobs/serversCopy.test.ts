@@ -1,55 +1,19 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
-import { keep, rows, useCreated, useMemory } from '~test/database'
-import { resumeJob } from '@/screens/jobsonhold/resume'
+import { answers, control, useBackOffice } from '~test/backOffice'
+import { rows, useCreated } from '~test/database'
+import { add, close, elsewhere, fit, jobId, resume } from '~test/sharedJob'
+import { upload } from '~test/upload'
 import { LoadJobDetails } from '@/server/jobs'
-import { ProcessUploadQueue } from '@/upload/pass'
-import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { bringJobToDevice, isHindrance } from './download'
 import { judgeCopy } from './serversCopy'
 import { markAccepted, markStarted } from './steps'
-import { UpdateJobLocalCopy } from './updates'
 
 const details = '/TabletAPI/GetJobDetails_ForJobId'
 const push = '/TabletAPI/CompleteOrPauseJob'
-/** On hold on the server, with work at A1, A2 and B1. */
-const onHold = '50014'
 const toDo = '50002'
 
 beforeEach(() => useBackOffice())
 
-const resume = () => resumeJob(onHold, 2)
-
-async function pause() {
-  await UpdateJobLocalCopy(onHold, false, {})
-  await AddJobToUploadQueue(onHold, false)
-}
-
-const upload = () => ProcessUploadQueue(async () => true)
-
-async function workElsewhere(work: () => Promise<unknown>) {
-  const here = keep()
-  useCreated()
-  await resume()
-  await work()
-  await pause()
-  await upload()
-  useMemory(here)
-  await asked()
-}
-
-const workAt = (wheel: string, depth: number) =>
-  rows(
-    `update workitems set treaddepthouter = ?, completeddate = 1 where wheelposition = ? and isparent = 'true'`,
-    depth,
-    wheel,
-  )
-const addWork = (wheel: string) =>
-  rows(
-    `insert into workitems (jobid, workitemtypeid, isparent, wheelposition, completeddate) values (?, 27, 'true', ?, 1)`,
-    onHold,
-    wheel,
-  )
 const work = async () =>
   (
     await rows(
@@ -59,26 +23,26 @@ const work = async () =>
 
 test('work that went on elsewhere is here when the job is resumed, beside what only this device knows, and the next push leaves it on the server', async () => {
   await resume()
-  await workAt('B1', 11)
-  await addWork('D1')
+  await fit('B1', 11)
+  await add('D1', 7)
   await rows(
     `update workitems set ReTorqueTime = '2026-12-20T10:00:00Z', othertyreremovalreason = 'kerb' where wheelposition = 'B1' and isparent = 'true'`,
   )
   await rows(`update jobs set fitternotes = 'Gate B'`)
-  await pause()
+  await close()
   await upload()
-  await workElsewhere(async () => {
-    await workAt('A1', 5)
+  await elsewhere(async () => {
+    await fit('A1', 5)
     // As it was ordered.
     await rows(`update workitems set completeddate = 1 where wheelposition = 'A2'`)
-    await addWork('C1')
+    await add('C1', 6)
     await rows(`delete from workitems where wheelposition = 'D1'`)
     await rows(`update jobs set mileage = 4711`)
-    await rows(`insert into photos (jobid, type, synced) values (?, 'Mileage', 'false')`, onHold)
+    await rows(`insert into photos (jobid, type, synced) values (?, 'Mileage', 'false')`, jobId)
   })
 
   await resume()
-  const all = ['A1,5,1', 'A2,,1', 'B1,11,1', 'C1,,1']
+  const all = ['A1,5,1', 'A2,,1', 'B1,11,1', 'C1,6,1']
   expect(await work()).toEqual(all)
   expect(
     await rows(
@@ -90,7 +54,7 @@ test('work that went on elsewhere is here when the job is resumed, beside what o
     where child.isparent = 'false' and parent.id is null`),
   ).toEqual([[0]])
   expect(await rows('select type from photos')).toEqual([['Mileage']])
-  await pause()
+  await close()
   await upload()
   useCreated()
   await resume()
@@ -98,11 +62,11 @@ test('work that went on elsewhere is here when the job is resumed, beside what o
 })
 
 test.each<[string, () => Promise<unknown>]>([
-  ['waits for upload', pause],
+  ['waits for upload', close],
   [
     'was entered in a page that ended',
     async () => {
-      await pause()
+      await close()
       await upload()
       await resume()
     },
@@ -111,7 +75,7 @@ test.each<[string, () => Promise<unknown>]>([
     'was refused',
     async () => {
       await control('answers', { path: push, status: 400, times: 4 })
-      await pause()
+      await close()
       await upload()
       await upload()
     },
@@ -119,8 +83,8 @@ test.each<[string, () => Promise<unknown>]>([
 ])('what the fitter has done stays where it %s, whatever was done elsewhere', async (_, leave) => {
   await resume()
   await leave()
-  await workAt('B1', 11)
-  await workElsewhere(() => workAt('B1', 5))
+  await fit('B1', 11)
+  await elsewhere(() => fit('B1', 5))
   await resume()
   expect(await work()).toContain('B1,11,1')
 })
@@ -128,16 +92,16 @@ test.each<[string, () => Promise<unknown>]>([
 test('where nobody else was at the job, not a row changes', async () => {
   await rows(`insert into cache_tyreremovalreasons (id, description) values (4, 'Side wall damage'), (14, 'Other')`)
   await resume()
-  const { location } = await LoadJobDetails(onHold)
+  const { location } = await LoadJobDetails(jobId)
   await rows(`update jobs set location = 'Bay 4'`)
-  await workAt('B1', 11)
+  await fit('B1', 11)
   await rows(`update workitems set comments = 'Driver%27s side', serialnumber = 'S %221%22', pressure = 120.5, torque = 600, casingbarcode = '0077',
     tyreremovalreason = 14, additionaltyreremovalreasons = '4^14', othertyreremovalreason = 'kerb', treaddepthinner = 0 where wheelposition = 'B1'`)
-  await pause()
+  await close()
   await upload()
   const held = async () => [await rows('select * from workitems'), await rows('select location, mileage from jobs')]
   const before = await held()
-  const job = await LoadJobDetails(onHold)
+  const job = await LoadJobDetails(jobId)
   const placeholder = { ...job.workItemList![0]!, WorkItemId: 999, WheelPosition: 'DELETE' }
   await answers(details, { ...job, location, workItemList: [...job.workItemList!, placeholder] })
   await resume()
@@ -147,9 +111,9 @@ test('where nobody else was at the job, not a row changes', async () => {
 test('what the fitter has entered gives way to another value, not to none', async () => {
   await resume()
   await rows(`update jobs set location = 'Bay 4', ordernumber = 'PO-1'`)
-  await pause()
+  await close()
   await upload()
-  const job = await LoadJobDetails(onHold)
+  const job = await LoadJobDetails(jobId)
   const added = { ...job.workItemList![0]!, WorkItemId: 999, WheelPosition: 'D1' }
   await answers(details, { ...job, location: '', orderNumber: 'PO-2', workItemList: [...job.workItemList!, added] })
   await resume()

@@ -1,16 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { asked, control } from '~test/backOffice'
 import { rows } from '~test/database'
-import { liveStock, setCompany } from '~test/fitter'
+import { liveStock } from '~test/fitter'
+import { upload } from '~test/upload'
+import { jobId, useVan } from '~test/van'
 import { transaction } from '@/database/connection'
 import { prompts } from '@/device/prompts'
-import { device } from '@/device/stores'
-import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
-import { LoadJobDetails } from '@/server/jobs'
-import { GetAllItemsByContainerAndDepot, LiveStockLogin } from '@/server/stock'
-import { ProcessUploadQueue } from '@/upload/pass'
-import { forgetSignOfLife } from '@/upload/reach'
+import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { ProcessCasingsToSend } from './jobStock'
 import { InsertQueuedCasing, type RemovedCasing } from './queuedCasings'
@@ -19,18 +16,9 @@ import { InsertLiveStockTransaction } from './transactions'
 import { ReloadVan } from './vanReload'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
 
-/** Accepted; the van has its tyre. */
-const jobId = '50008'
 const push = '/TabletAPI/CompleteOrPauseJob'
 
-beforeEach(async () => {
-  useBackOffice()
-  setCompany(liveStock)
-  await LiveStockLogin('VN12ABC')
-  device.set('wmsCurrentTransactionCount', '41')
-  await SaveJobDetailsLocally(await LoadJobDetails(jobId))
-  expect(await ReloadVan()).toBeNull()
-})
+beforeEach(useVan)
 
 async function fit(itemId: number) {
   const [[id]] = (await rows('select id from cache_vehiclestock where itemId = ?', itemId)) as [[number]]
@@ -51,11 +39,6 @@ const close = (isComplete: boolean) =>
     await UpdateJobLocalCopy(jobId, isComplete, liveStock, tx)
     await AddJobToUploadQueue(jobId, isComplete, tx)
   })
-
-async function upload() {
-  forgetSignOfLife()
-  await ProcessUploadQueue(async () => true)
-}
 
 const ids = [10001, 10002, 10003]
 const onDevice = () =>

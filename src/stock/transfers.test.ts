@@ -2,10 +2,9 @@ import { beforeEach, expect, test } from 'vitest'
 import { useBackOffice } from '~test/backOffice'
 import { keep, rows, useCreated, useMemory } from '~test/database'
 import { liveStock, setCompany } from '~test/fitter'
+import { upload } from '~test/upload'
 import { device } from '@/device/stores'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
-import { ProcessUploadQueue } from '@/upload/pass'
-import { forgetSignOfLife } from '@/upload/reach'
 import { ProcessJobStockCancellation } from './returns'
 import { InsertLiveStockTransaction } from './transactions'
 import {
@@ -107,9 +106,8 @@ test('what was read twice counts once, and what is from another depot ends it', 
   ])
 })
 
-const upload = async () => {
-  forgetSignOfLife()
-  await ProcessUploadQueue(async () => true)
+const uploadAll = async () => {
+  await upload()
   expect(await rows('select * from uploadqueue')).toEqual([])
 }
 
@@ -155,7 +153,7 @@ test.each([
   for (const place of [first, 1 - first] as (0 | 1)[]) {
     useVan(place)
     useMemory(place ? receiver : sender)
-    await upload()
+    await uploadAll()
   }
   const there = await GetAllItemsByContainerAndDepot('VAN302', 12)
   expect(there.filter(({ ItemId }) => ItemId < 20_000).map(({ ItemId, VantroID }) => [ItemId, VantroID])).toEqual([

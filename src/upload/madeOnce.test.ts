@@ -1,32 +1,19 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
-import { liveStock, setCompany } from '~test/fitter'
+import { liveStock } from '~test/fitter'
+import { upload } from '~test/upload'
+import { jobId, useVan } from '~test/van'
 import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
-import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
-import { LoadJobDetails } from '@/server/jobs'
-import { GetAllItemsByContainerAndDepot, LiveStockLogin } from '@/server/stock'
+import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { InsertMultipleAncillaryItems } from '@/stock/addOnItems'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { InsertQueuedCasing, type RemovedCasing } from '@/stock/queuedCasings'
 import { CreateCasingTransaction, InsertLiveStockTransactions, callOffCompletion } from '@/stock/transactions'
-import { ReloadVan } from '@/stock/vanReload'
-import { ProcessUploadQueue } from './pass'
-import { forgetSignOfLife } from './reach'
 
-/** Accepted; the van has its tyre. */
-const jobId = '50008'
 const valve = { stockId: 50_170, stockCode: 'AO17A', stockLongDescription: null, quantity: 1 }
 
-beforeEach(async () => {
-  useBackOffice()
-  setCompany(liveStock)
-  await LiveStockLogin('VN12ABC')
-  device.set('wmsCurrentTransactionCount', '41')
-  await SaveJobDetailsLocally(await LoadJobDetails(jobId))
-  expect(await ReloadVan()).toBeNull()
-})
+beforeEach(useVan)
 
 async function addValve(wheelPosition: string) {
   const [added] = await InsertMultipleAncillaryItems([valve], jobId, wheelPosition)
@@ -42,11 +29,6 @@ async function removeTyre(wheelPosition: string, casingBarcode: string) {
 async function completeCasings() {
   for (const [id] of await rows(`select id from queue_casings where sent = 'false'`))
     await CreateCasingTransaction(id as number, jobId)
-}
-
-async function upload() {
-  forgetSignOfLife()
-  await ProcessUploadQueue(async () => true)
 }
 
 /** What the other end does with the next call of an endpoint. */
