@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { device, session } from '@/device/stores'
 import { UpdateTabletSetting } from '@/database/settings'
 import { CallFailed } from '@/server/failures'
 import { UpdateCache_TyreBrandData, UpdateCache_TyrePatternData, UpdateCache_TyreSizeData } from './catalogue'
@@ -146,6 +147,21 @@ test.each([
     descriptions.GetTyreRemovalReasonId_ForDescription(text),
   )
   expect(await Promise.all(ids)).toEqual([2, 2, 2, 1, 3, null, null])
+})
+
+test('a list that can not be translated keeps no other from it', async () => {
+  await answers('/TabletAPI/GetCasingDestinations', [
+    { CasingDestinationId: 1, Description: 'Scrap', Description_de: 'Schrott' },
+  ])
+  await control('answers', { path: '/TabletAPI/GetWorkItemTypes', status: 500 })
+  await UpdateTabletSetting('language', 'german')
+  device.set('CurrentLanguage', 'german')
+  await descriptions.translateLists()
+  expect(await rows('select description from cache_casingdestinations')).toEqual([['Schrott']])
+  expect(session.get('untranslatedLists')).toBe('german')
+  await control('answers', { path: '/TabletAPI/GetWorkItemTypes' })
+  await descriptions.translateLists()
+  expect(session.get('untranslatedLists')).toBeNull()
 })
 
 test.each([

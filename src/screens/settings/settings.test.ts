@@ -1,9 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, control, useBackOffice } from '~test/backOffice'
+import { useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { openPage } from '@/device/page'
-import { device, session } from '@/device/stores'
-import { translateLists } from '@/reference/descriptions'
+import { device } from '@/device/stores'
 import { itemTypes } from '@/upload/itemTypes'
 import { remove } from '@/upload/outcome'
 import { ApplyChanges, LoadSettings, UpdateTransactionCount, type SettingsForm } from './settings'
@@ -88,20 +87,6 @@ test('the 12 hours of a torque wrench number go on under another, and end with a
   await change({ torqueWrenchNumber: '' })
   vi.useRealTimers()
   expect(held()).toEqual([null, null])
-})
-
-test('a list that can not be translated keeps no other from it', async () => {
-  await answers('/TabletAPI/GetCasingDestinations', [
-    { CasingDestinationId: 1, Description: 'Scrap', Description_de: 'Schrott' },
-  ])
-  await control('answers', { path: '/TabletAPI/GetWorkItemTypes', status: 500 })
-  await change({ language: 'german' })
-  await translateLists()
-  expect(await rows('select description from cache_casingdestinations')).toEqual([['Schrott']])
-  expect(session.get('untranslatedLists')).toBe('german')
-  await control('answers', { path: '/TabletAPI/GetWorkItemTypes' })
-  await translateLists()
-  expect(session.get('untranslatedLists')).toBeNull()
 })
 
 test('an upload that the fitter asks for needs no background uploads, and leaves his work alone where they must', async () => {
