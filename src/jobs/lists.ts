@@ -30,20 +30,19 @@ const hasNotEnded = sql`status not in (${sql.join(endedStatuses)})`
 export const isToDo = sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) and begun is not 'true')`
 
 /**
- * The fitter has begun the job and not paused or ended it, as when the page was closed in the middle of the work. Jobs
- * made on the device have no status until then.
+ * The fitter has begun the job and not ended it. Jobs made on the device have no status until they are paused or ended.
  */
-export const isCutShort = sql<SqlBool>`(status is null or begun is 'true' and ${hasNotEnded})`
+export const isUnfinished = sql<SqlBool>`(status is null or begun is 'true' and ${hasNotEnded})`
 
 /** The fitter works at it, or the page has ended while he did. Its work is on this device only. */
-export const isInHand = sql<SqlBool>`(status is null or begun is 'true' and resting is not 'true' and ${hasNotEnded})`
+export const isInHand = sql<SqlBool>`(${isUnfinished} and resting is not 'true')`
 
 /** Somebody else has ended the job. The copy that waits only makes the next upload end it here too. */
 const isAboutToEnd = sql<SqlBool>`(synced is 'true' and resting is 'true'
   and exists (select 1 from uploadqueue where jobid = jobs.id and type = 'pause'))`
 
 /** The fitter finds these jobs under "Jobs On Hold". */
-export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isCutShort})
+export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isUnfinished})
   and not ${isAboutToEnd}
   and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`
 

@@ -6,7 +6,7 @@ import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { isSet } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
-import { countsAsAccepted, isCutShort, isToDo } from '@/jobs/lists'
+import { countsAsAccepted, isToDo, isUnfinished } from '@/jobs/lists'
 import { GetListOfJobIds_ForListOfStatusIds, GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
 import { forgetRecalledJobs, readSentJobs, reopenJobs } from '@/jobs/serversLists'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
@@ -137,7 +137,9 @@ async function readOfflineList(): Promise<ToDoList> {
 
 const readJobsOnDevice = () =>
   all(
-    database.selectFrom('jobs').select(['id', 'status', 'jobtypeid', isToDo.as('isToDo'), isCutShort.as('isCutShort')]),
+    database
+      .selectFrom('jobs')
+      .select(['id', 'status', 'jobtypeid', isToDo.as('isToDo'), isUnfinished.as('isUnfinished')]),
     failure('PopulateToDoList', 'Failed to read the jobs held', 203, 'jobstodo'),
   )
 
@@ -154,8 +156,8 @@ const ordinaryTypes: readonly (number | null)[] = [JobType.Breakdown, JobType.Sc
  * Tells whether the fitter has begun or ended the job on this device. The server may not know that yet and still list
  * the job.
  */
-const isBegunOrEnded = ({ status, jobtypeid, isCutShort }: JobOnDevice) =>
-  isCutShort || ended.includes(status) || (pausedOrSent.includes(status) && ordinaryTypes.includes(jobtypeid))
+const isBegunOrEnded = ({ status, jobtypeid, isUnfinished }: JobOnDevice) =>
+  isUnfinished || ended.includes(status) || (pausedOrSent.includes(status) && ordinaryTypes.includes(jobtypeid))
 
 /**
  * Deletes the jobs that were accepted before the server was asked and are no longer the fitter's. Only audits and
@@ -167,7 +169,7 @@ async function CheckForRecalledJobs(
   acceptedJobs: readonly string[],
 ) {
   const recalled = jobsOnDevice
-    .filter(job => job.status === JobStatus.Accepted && !job.isCutShort)
+    .filter(job => job.status === JobStatus.Accepted && !job.isUnfinished)
     .filter(({ id }) => acceptedBefore.includes(id) && !acceptedJobs.includes(id))
   if (!recalled.length) return
   await transaction(async tx => {
