@@ -57,6 +57,6 @@ export async function askForServer(): Promise<boolean> {
   return isServerThere()
 }
 
-/** Gives null where the answer takes longer than 10 seconds, for work that can go on with the device's own data. */
+/** Gives null where the answer takes longer than the limit, for work that can go on with the device's own data. */
 export const nullIfSlow = <Answer>(answer: Promise<Answer>, limit = longestWait): Promise<Answer | null> =>
   Promise.race([answer, new Promise<null>(resolve => setTimeout(resolve, limit, null))])

@@ -180,8 +180,8 @@ export const movementTypes: Record<StockTransactionType, MovementType> = {
     send: ({ itemId: queuedCasingId }) => ProcessItemCreateCasing(Number(queuedCasingId)),
     async follows({ itemId: queuedCasingId }, tx, heard) {
       if (!heard) return DeleteQueuedCasingById(Number(queuedCasingId), tx)
-      // This fails if the casing is on the device already, as after a refresh of the van's stock. Then it stays as it
-      // is.
+      // This fails if a refresh of the van's stock has brought the casing already, or if the answer does not describe it.
+      // Then the next refresh brings it.
       if (heard.answer) await InsertCasing_FromOstiv(heard.answer as WarehouseItem, tx).catch(() => {})
       await SetQueuedCasingSent(Number(queuedCasingId), tx)
     },

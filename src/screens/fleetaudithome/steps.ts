@@ -114,13 +114,13 @@ async function downloadAudit(auditId: string): Promise<ServerJobRecord[] | Hindr
 }
 
 /** So long the fitter waits for what others have done at an audit that the device has. */
-const longestWait = 3000
+const longestDownload = 3000
 
 /** Fetches what the server has of an audit that the device has too. Gives nothing where that takes long. */
 async function downloadHeldAudit(auditId: string): Promise<ServerJobRecord[]> {
   if (!isServerId(auditId)) return []
   const download = async () => ((await isServerThere()) ? downloadAudit(auditId) : [])
-  const jobs = await nullIfSlow(nullIfFailed(download()), longestWait)
+  const jobs = await nullIfSlow(nullIfFailed(download()), longestDownload)
   return jobs && !isHindrance(jobs) ? jobs : []
 }
 
