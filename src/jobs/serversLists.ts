@@ -2,6 +2,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all, run } from '@/database/query'
+import { nullIfSlow } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { isJobAllocated, LoadJobDetails } from '@/server/jobs'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
@@ -63,7 +64,7 @@ async function endIfClosed(jobId: string) {
  */
 export async function endClosedJobs(listedIds: readonly string[]) {
   const unlisted = (await GetIdsOfJobsOnHold()).filter(id => !listedIds.includes(id))
-  await Promise.all(unlisted.map(endIfClosed))
+  await nullIfSlow(Promise.all(unlisted.map(endIfClosed)))
 }
 
 /** Gives the accepted jobs, without audits, of which nothing waits for upload. */
@@ -91,5 +92,5 @@ async function forgetIfRecalled(jobId: string) {
 /** Deletes accepted jobs that the office has taken back: the server's list lacks them, and it says so when asked. */
 export async function forgetRecalledJobs(listedIds: readonly string[]) {
   const unlisted = (await readAcceptedJobs()).filter(id => !listedIds.includes(id))
-  await Promise.all(unlisted.map(forgetIfRecalled))
+  await nullIfSlow(Promise.all(unlisted.map(forgetIfRecalled)))
 }

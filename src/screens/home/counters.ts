@@ -12,7 +12,7 @@ import { GetIdsOfJobsOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere, GetListOfJobIds_ForListOfStatusIds } from '@/jobs/lookups'
 import { endClosedJobs, readSentJobs } from '@/jobs/serversLists'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
-import { isServerThere, nullIfSlow } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { GetListOfAvailableJobIds, GetNumberOfJobsOnHold } from '@/server/jobs'
 import { GetCasingsCount } from '@/stock/casings'
@@ -43,7 +43,7 @@ const isOffline = async () => !(await isServerThere())
  */
 async function countJobsOnHold(): Promise<number> {
   const onServer = await GetNumberOfJobsOnHold()
-  await nullIfSlow(endClosedJobs(onServer))
+  await endClosedJobs(onServer)
   const ids = new Set([...onServer, ...(await GetIdsOfJobsOnHold())])
   for (const endedId of await GetIdsOfJobsEndedHere()) ids.delete(endedId)
   return ids.size

@@ -8,7 +8,7 @@ import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
 import { endClosedJobs, readSentJobs, reopenJobs } from '@/jobs/serversLists'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
-import { isServerThere, nullIfSlow } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { timeOrNull, LoadJobsOnHold, serverTime } from '@/server/jobs'
 
@@ -62,7 +62,7 @@ async function fetchServersJobs(): Promise<ListedJob[] | null> {
   const jobs = await nullIfFailed(LoadJobsOnHold())
   if (!jobs) return null
   await reopenJobs(jobs, sentBefore)
-  await nullIfSlow(endClosedJobs(jobs.map(({ jobId }) => String(jobId))))
+  await endClosedJobs(jobs.map(({ jobId }) => String(jobId)))
   return jobs.map(job => ({
     jobId: String(job.jobId),
     companyJobId: String(job.companyJobId ?? job.jobId),

@@ -11,7 +11,7 @@ import { GetListOfJobIds_ForListOfStatusIds, GetListOfJobIdsForPendingStatusUpda
 import { forgetRecalledJobs, readSentJobs, reopenJobs } from '@/jobs/serversLists'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import type { CompanySettings } from '@/server/companySettings'
-import { isServerThere, nullIfSlow } from '@/server/connection'
+import { isServerThere } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { LoadJobsToDo, serverTime, type AvailableJobRecord } from '@/server/jobs'
 
@@ -218,7 +218,7 @@ export async function PopulateToDoList(): Promise<ToDoList> {
   const available = await nullIfFailed(LoadJobsToDo())
   if (!available) return readOfflineList()
   await reopenJobs(available, sentBefore)
-  await nullIfSlow(forgetRecalledJobs(available.map(({ jobId }) => String(jobId))))
+  await forgetRecalledJobs(available.map(({ jobId }) => String(jobId)))
   return buildOnlineList(available, answersBefore)
 }
 
