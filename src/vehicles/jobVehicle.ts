@@ -74,8 +74,9 @@ const notInSnapshots = (jobId: string) =>
 /** The axles that were entered for the job belong to the vehicle that it had before. */
 export async function dropFormerAxles(jobId: string, tx: Queries) {
   const none = { osvaxleconfig: null }
-  await run(tx.updateTable('jobs').set(none).where('id', '=', jobId), notInSnapshots(jobId))
-  await run(updateSnapshots(jobId, tx).set(none), notInSnapshots(jobId))
+  const failed = failure('dropFormerAxles', `Failed to drop the former axles of job ${jobId}`, 205)
+  await run(tx.updateTable('jobs').set(none).where('id', '=', jobId), failed)
+  await run(updateSnapshots(jobId, tx).set(none), failed)
 }
 
 /** The server has the job at this vehicle, so the copies that wait for upload name it, and tell of no change. */
