@@ -3,7 +3,7 @@ import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { all, one, run } from '@/database/query'
-import { encodeText, flagOf, isServerId, isSet, wholeNumber } from '@/database/text'
+import { encodeText, flagOf, isServerId, orEmpty, wholeNumber } from '@/database/text'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { changeJob } from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
@@ -144,12 +144,12 @@ export async function FixZeroVehicleId(
   const location = 'FixZeroVehicleId'
   const job = await GetTabletJobById(jobId)
   if (!job || typesWithoutVehicle.includes(wholeNumber(job.jobtypeid)) || isServerId(job.vehicleid)) return null
-  const vrm = job.vehiclevrm
+  const vrm = orEmpty(job.vehiclevrm)
   // Without a name the server would give any vehicle that has none either.
-  if (!isSet(vrm)) return null
+  if (!vrm) return null
   log(location, '0 Vehicle ID detected', 'Attempting to fix')
   const positions = workItems.map(({ WheelPosition }) => WheelPosition).join(',')
-  const answer = await FixVehicleOnKorvel(jobId, vrm!, job.fleetid, positions).catch((error: unknown) => {
+  const answer = await FixVehicleOnKorvel(jobId, vrm, job.fleetid, positions).catch((error: unknown) => {
     if (error instanceof CallFailed) return error
     throw error
   })
