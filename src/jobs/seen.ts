@@ -43,15 +43,11 @@ export interface Seen {
 export const nothingSeen: Seen = { work: {}, order: {}, sentOrder: {} }
 
 /** The server has these values now. What was sent before is out of date once it has others than before. */
-export const withOrder = (seen: Seen, order: Order): Seen => ({
-  ...seen,
-  order,
-  sentOrder: Object.fromEntries(
-    Object.entries(seen.sentOrder).filter(
-      ([column]) => order[column as OrderColumn] === seen.order[column as OrderColumn],
-    ),
-  ),
-})
+export function withOrder(seen: Seen, order: Order): Seen {
+  const unchanged = orderColumns.filter(column => order[column] === seen.order[column])
+  const sentOrder = Object.fromEntries(unchanged.map(column => [column, seen.sentOrder[column]]))
+  return { ...seen, order, sentOrder }
+}
 
 const notRead = failure('readSeen', 'Failed to read what was seen of a job', 203)
 
