@@ -312,6 +312,7 @@ test.each([
   for (const path of silent) await control('answers', { path, delay: 10_000_000 })
   const done = signIn('kim.ashby')
   const requests = () => control<{ path: string }[]>('requests')
+  // The last of the lists that are fetched at once.
   await vi.waitFor(async () => expect((await requests()).at(-1)?.path).toBe('/Korvelapi/GetKorvelRepairTypes'))
   await vi.advanceTimersByTimeAsync(60_000)
   await done
