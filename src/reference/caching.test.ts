@@ -12,6 +12,7 @@ import { UpdateCachedFleets } from './fleets'
 import { DeletePolicies, DeletePolicyFleetLinks, UpdatePolicyDetails, UpdatePolicyFleetLinks } from './policies'
 import { UpdateCache_OtcTyreLinks } from './products'
 import { CacheRiskAssessmentQuestions } from './riskAssessment'
+import { StoreVehicleTypes } from './vehicleTypes'
 
 beforeEach(() => useBackOffice())
 
@@ -199,6 +200,17 @@ test('the whole lists replace their tables in the order of the server, or leave 
   expect(await log()).toContainEqual(['CacheFollowUpWorkOptions', 'The server listed records twice', 0])
   await expect(choices.CacheFollowUpWorkOptions([{ Name: 'No id' } as never])).rejects.toThrow()
   expect(await choices.GetTabletFollowUpWorkOptionById(1)).toBe('"B"')
+})
+
+test('the rules of a vehicle type are numbers, whichever way the server writes them', async () => {
+  const { CacheDataPull_VehicleTypes } = await import('@/server/pulls')
+  await answers('/KorvelAPI/GetAllRelevantVehicleTypes', [
+    { VehicleTypeId: 3, VehicleTypeName: 'Tractor', SerialNumber: 0, TorqueTagNumber: 2, Size: '1' },
+  ])
+  await StoreVehicleTypes(await CacheDataPull_VehicleTypes())
+  expect(await rows('select SerialNumber, TorqueTagNumber, Size, Brand from cache_vehicletypes')).toEqual([
+    [0, 2, 1, null],
+  ])
 })
 
 test("the server's sample lists all have a place", async () => {

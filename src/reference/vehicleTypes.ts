@@ -43,7 +43,7 @@ export const StoreVehicleTypes = wholeWriter({
   row: (type: VehicleType) => [
     requiredId(type.VehicleTypeId),
     requiredText(type.VehicleTypeName),
-    ...Object.values(fields).map(field => type[field] ?? null),
+    ...Object.values(fields).map(field => wholeNumber(type[field])),
   ],
 })
 
