@@ -20,7 +20,15 @@ test.each([
     [4, { Id: 5 }],
   ],
   ['false', false],
+  [
+    { additionalDetails: 4711, make: 500 },
+    { additionalDetails: '4711', make: '500' },
+  ],
   // What only looks alike stays.
+  [
+    { Comments: 'true', location: 'false', driverTelephone: 'true' },
+    { Comments: 'true', location: 'false', driverTelephone: 'true' },
+  ],
   [{ BarcodeId: '0071' }, { BarcodeId: '0071' }],
   [{ externalJobId: '9007199254740993' }, { externalJobId: '9007199254740993' }],
   [

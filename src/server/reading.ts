@@ -1,12 +1,15 @@
 /** Also the ids of brand, pattern and size in a product, and values without a name: those of a list are ids. */
 const isNameOfNumber = (name: string) => /(id|type|status)$|^[bps]?$/i.test(name)
-const isNameOfText = (name: string) => /(name|number|code|index|phone|partyreference|vrm|serial)$/i.test(name)
+const isNameOfText = (name: string) =>
+  /(name|number|code|index|phone|partyreference|vrm|serial|make|location|details|comments|reasons?|content)$/i.test(
+    name,
+  )
 
 const wholeNumber = /^(0|-?[1-9]\d{0,14})$/
 const wrappedDate = /^\/Date\((-?\d{1,15})(?:[+-]\d{4})?\)\/$/
 
 function meaningOfText(text: string, name: string) {
-  if (text === 'true' || text === 'false') return text === 'true'
+  if (text === 'true' || text === 'false') return isNameOfText(name) ? text : text === 'true'
   if (wholeNumber.test(text) && isNameOfNumber(name)) return Number(text)
   const [, time] = wrappedDate.exec(text) ?? []
   return time === undefined ? text : new Date(Number(time)).toISOString()
