@@ -48,6 +48,8 @@ test.each<[string, string, () => Promise<unknown>, Omit<Asked, 'path'>, unknown,
     true,
   ],
   ['MoveAddOnItem', 'MoveAncillaryItem', () => writes.MoveAncillaryItem(item), inAddress, '88', 88],
+  // It says that this is done, and nothing of an item with the number 1.
+  ['MoveAddOnItem', 'MoveAncillaryItem', () => writes.MoveAncillaryItem(item), inAddress, true, undefined],
   ['DeleteAddOnItem', 'DeleteAncillaryItem', () => writes.DeleteAncillaryItem(item), inAddress, true, true],
   ['CreateCasingItem', 'CreateCasing', () => writes.CreateCasing(item), inAddress, null, null],
   [

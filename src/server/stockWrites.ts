@@ -1,5 +1,6 @@
 import { device } from '@/device/stores'
 import { JobType } from '@/database/kinds'
+import { isServerId, type Id } from '@/database/text'
 import { companySettings, usesLiveStock } from './companySettings'
 import { CallFailed } from './failures'
 import { readJson } from './reading'
@@ -89,7 +90,7 @@ const writeEndpoint =
     }, findEarlier)
 
 /** Undefined where the answer names none: the warehouse has the item all the same, and must not get it again. */
-const newItemId = (answer: unknown) => Number(answer) || undefined
+const newItemId = (answer: Id) => (isServerId(answer) ? Number(answer) : undefined)
 /** Where the warehouse makes no casing, its answer is empty. */
 const casingOrNone = (answer: string) => (answer.trim() ? (readJson(answer) as WarehouseItem | null) : null)
 
