@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { takeNewVersion } from './newVersion'
+import { takeNewVersion, watchVersion } from './newVersion'
 
 const reload = vi.fn()
 const mayGoOn = vi.fn()
@@ -52,4 +52,17 @@ test('the next version is waited for while it is downloaded, but not for ever', 
   expect(await start(60_000)).toEqual([1, 1])
   await vi.advanceTimersByTimeAsync(60_000)
   expect(mayGoOn).toHaveBeenCalledTimes(2)
+})
+
+test('a page whose version another window has replaced is loaded anew', async () => {
+  const workers = Object.assign(browser(null), { controller: null as object | null })
+  const control = (version: object) => {
+    workers.controller = version
+    workers.dispatchEvent(new Event('controllerchange'))
+  }
+  watchVersion()
+  control({})
+  expect(await start()).toEqual([0, 1])
+  control({})
+  expect(await start()).toEqual([1, 1])
 })

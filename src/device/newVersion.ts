@@ -14,6 +14,31 @@ export function keepAppOffline() {
       .catch(() => {})
 }
 
+/** The version that this page is of. */
+let ownVersion: ServiceWorker | null = null
+const noteOwnVersion = () => void (ownVersion ??= workers()?.controller ?? null)
+
+/** Call it as the page begins: another window can start a new version at any time, and this page stays as it is. */
+export function watchVersion() {
+  noteOwnVersion()
+  // The very first page has no version until now.
+  workers()?.addEventListener('controllerchange', noteOwnVersion)
+}
+
+const isOutdated = () => ownVersion !== null && workers()!.controller !== ownVersion
+
+/** Starts the version that waits. Gives whether it has begun. */
+async function startNext({ waiting, active }: ServiceWorkerRegistration) {
+  // The very first version starts by itself.
+  if (!waiting || !active) return false
+  const hasBegun = new Promise<boolean>(resolve => {
+    workers()!.addEventListener('controllerchange', () => resolve(true), { once: true })
+    setTimeout(resolve, longestStart, false)
+  })
+  waiting.postMessage({ type: 'SKIP_WAITING' })
+  return hasBegun
+}
+
 /** Resolves once the newest version waits for its start, or can't be had. */
 async function download(registration: ServiceWorkerRegistration) {
   await registration.update().catch(() => {})
@@ -32,14 +57,7 @@ export async function takeNewVersion(longestDownload = 0) {
     .catch(() => undefined)
   if (!registration) return
   await Promise.race([download(registration), new Promise(passed => setTimeout(passed, longestDownload))])
-  // The very first version starts by itself.
-  if (!registration.waiting || !registration.active) return
-  const hasBegun = new Promise<boolean>(resolve => {
-    workers()!.addEventListener('controllerchange', () => resolve(true), { once: true })
-    setTimeout(resolve, longestStart, false)
-  })
-  registration.waiting.postMessage({ type: 'SKIP_WAITING' })
-  if (!(await hasBegun)) return
+  if (!isOutdated() && !(await startNext(registration))) return
   location.reload()
   // The page is about to reload: the caller must not go on.
   await new Promise(() => {})
