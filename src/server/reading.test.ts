@@ -11,7 +11,7 @@ test.each([
     { orderNumber: '4711', driverTelephone: '7700900123' },
   ],
   [
-    { IsCasing: 'false', Customer: { isKnown: 'true' } },
+    { IsCasing: 'False', Customer: { isKnown: 'true' } },
     { IsCasing: false, Customer: { isKnown: true } },
   ],
   [{ when: '/Date(1790000000000+0100)/' }, { when: '2026-09-21T14:13:20.000Z' }],

@@ -5,11 +5,12 @@ const isNameOfText = (name: string) =>
     name,
   )
 
+const flag = /^(true|false)$/i
 const wholeNumber = /^(0|-?[1-9]\d{0,14})$/
 const wrappedDate = /^\/Date\((-?\d{1,15})(?:[+-]\d{4})?\)\/$/
 
 function meaningOfText(text: string, name: string) {
-  if (text === 'true' || text === 'false') return isNameOfText(name) ? text : text === 'true'
+  if (flag.test(text)) return isNameOfText(name) ? text : text.toLowerCase() === 'true'
   if (wholeNumber.test(text) && isNameOfNumber(name)) return Number(text)
   const [, time] = wrappedDate.exec(text) ?? []
   return time === undefined ? text : new Date(Number(time)).toISOString()
