@@ -14,7 +14,8 @@ export async function ProcessItemCreateCasing(queuedCasingId: number) {
     database.selectFrom('queue_casings').selectAll().where('id', '=', queuedCasingId),
     timedFailure(location, 'Failed to get queued casing'),
   )
-  if (!casing) throw new NothingToSend(`No queued casing ${queuedCasingId}`)
+  // The office and the fitter can both have completed the job, and each completion tells of its casings.
+  if (!casing || casing.sent === 'true') throw new NothingToSend(`No queued casing ${queuedCasingId}`)
   await ensureAcceptance(casing.jobId!, 'datacommon', location)
   const fields = {
     VantroID: casing.jobId,

@@ -115,6 +115,14 @@ test('a valve whose making was not heard of follows its wheel, and can be taken 
   expect([await valves(), await valvesHere()]).toEqual([[], []])
 })
 
+test('a job that is completed twice, by the office and here, has each casing made once', async () => {
+  await removeTyre('A1', '71')
+  await completeCasings()
+  await completeCasings()
+  await upload()
+  expect(await inWarehouse()).toHaveLength(1)
+})
+
 test.each(Object.keys(fates))('the first call %s. Each removed tyre becomes one casing', async fate => {
   await removeTyre('A1', '71')
   await removeTyre('B1', '72')
