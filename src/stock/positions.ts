@@ -1,12 +1,12 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
-import { run } from '@/database/query'
+import { one, run } from '@/database/query'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { UpdateFittedCasingJobIdAndPosition } from './casings'
 import { typesWith } from './movementFacts'
 import { DeleteQueuedCasingById, GetQueuedCasingByJobId } from './queuedCasings'
 import { readJobStock, returnToVan, type JobItem } from './returns'
-import { InsertLiveStockTransaction } from './transactions'
+import { canBeHeard, InsertLiveStockTransaction } from './transactions'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
 
 /** The work of one wheel goes to another. Without another it is deleted, and its stock goes back to the van. */
@@ -22,16 +22,23 @@ const moveQueuedCasing = (id: number, wheelPosition: string, on: Queries) =>
     timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'),
   )
 
-/** Corrects the movement that waits to make an add-on item, so that the warehouse makes it at the new wheel. */
-const UpdateAncillaryStockTransaction = (vehicleStockId: number, position: string, on: Queries) =>
-  run(
+/**
+ * Corrects the movement that waits to make an add-on item, so that the warehouse makes it at the new wheel. Gives
+ * whether the warehouse can have made it already, and so has to hear of the move too.
+ */
+async function UpdateAncillaryStockTransaction(vehicleStockId: number, position: string, on: Queries) {
+  const making = await one(
     on
       .updateTable('livestock_transactions')
       .set({ wheelPosition: position })
       .where('vehicleStockId', '=', vehicleStockId)
-      .where('transactionType', 'in', typesWith({ itemId: 'addOnItem', effect: 'putsOnJob' })),
+      .where('transactionType', 'in', typesWith({ itemId: 'addOnItem', effect: 'putsOnJob' }))
+      .where('sent', '=', 'false')
+      .returning(canBeHeard().as('canBeHeard')),
     timedFailure('UpdateAncillaryStockTransaction', 'Failed to update livestock transaction'),
   )
+  return Boolean(making?.canBeHeard)
+}
 
 async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, tx: Queries) {
   const movement = { jobId, itemId: item.itemId, wheelPosition }
@@ -44,7 +51,7 @@ async function moveToWheel(jobId: string, item: JobItem, wheelPosition: string, 
   }
   const { id, itemId, uniqueId } = item
   await UpdateVehicleStockJobIdAndPosition(jobId, id, wheelPosition, tx)
-  if (!itemId) return UpdateAncillaryStockTransaction(id, wheelPosition, tx)
+  if (!itemId && !(await UpdateAncillaryStockTransaction(id, wheelPosition, tx))) return
   await InsertLiveStockTransaction({ ...movement, type: 'MoveItem_WheelPosition', uniqueId, vehicleStockId: id }, tx)
 }
 

@@ -161,14 +161,14 @@ export const UpdateStockTransactionSentStatus = (
     timedFailure('UpdateStockTransactionSentStatus', `Failed to update sent status for transaction ${id}`),
   )
 
-/** Stores the id of an add-on item that the warehouse has just made: its removal can wait already, and needs the id. */
+/** Stores the id of an add-on item that the warehouse has just made: what waits for the item needs it. */
 export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStockId: number, on: Queries = database) =>
   run(
     on
       .updateTable('livestock_transactions')
       .set({ itemId })
       .where('vehicleStockId', '=', vehicleStockId)
-      .where('transactionType', 'in', typesWith({ itemId: 'addOnItem' })),
+      .where(sql`cast(itemId as integer)`, '=', 0),
     timedFailure(
       'UpdateAncillaryItemTransactions_WithItemId',
       `Failed to get update itemID for stock ID ${vehicleStockId}`,
@@ -186,9 +186,14 @@ export const leaveToOffice = (jobId: string, tx: Queries) =>
     timedFailure('leaveToOffice', `Failed to update the transactions of job ${jobId}`),
   )
 
+/** True for a movement that waits and that the warehouse can have already: it is under way, or its answer was lost. */
+export const canBeHeard = () => sql<SqlBool>`(sentDate is not null or id in (
+  select itemid from uploadqueue
+  where type = 'LiveStockTransaction' and ${isUnderWay()}))`
+
 /**
- * Deletes movements that still wait, so that the warehouse never hears of them. One that is under way stays: the
- * warehouse can have it already, and what undoes it comes after it.
+ * Deletes movements that still wait, so that the warehouse never hears of them. One that it can have already stays, and
+ * what undoes it comes after it.
  */
 export const callOffMovements = (which: RawBuilder<SqlBool>, on: Queries) =>
   transaction(async tx => {
@@ -196,16 +201,11 @@ export const callOffMovements = (which: RawBuilder<SqlBool>, on: Queries) =>
       'ProcessLiveStockQueueCancellation',
       'Failed to delete livestock transaction from uploadqueue',
     )
-    const sending = tx
-      .selectFrom('uploadqueue')
-      .select('itemid')
-      .where('type', '=', 'LiveStockTransaction')
-      .where(isUnderWay())
     const dropped = await all(
       tx
         .deleteFrom('livestock_transactions')
         .where('sent', '=', 'false')
-        .where('id', 'not in', sending)
+        .where(sql<SqlBool>`not ${canBeHeard()}`)
         .where(which)
         .returning('id'),
       failed,

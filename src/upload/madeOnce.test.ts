@@ -1,14 +1,19 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { hold } from '~test/backOffice'
 import { rows } from '~test/database'
 import { liveStock } from '~test/fitter'
 import { upload } from '~test/upload'
 import { jobId, useVan } from '~test/van'
 import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
+import { markJobRejected } from '@/jobs/rejection'
+import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
+import { LoadJobDetails } from '@/server/jobs'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { InsertMultipleAncillaryItems } from '@/stock/addOnItems'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { InsertQueuedCasing, type RemovedCasing } from '@/stock/queuedCasings'
+import { CancelLiveStock } from '@/stock/returns'
 import { CreateCasingTransaction, InsertLiveStockTransactions, callOffCompletion } from '@/stock/transactions'
 
 const valve = { stockId: 50_170, stockCode: 'AO17A', stockLongDescription: null, quantity: 1 }
@@ -113,6 +118,35 @@ test('a valve whose making was not heard of follows its wheel, and can be taken 
   await UpdateWMSWheelPositions(jobId, [{ from: 'C1', to: null }], liveStock)
   await upload()
   expect([await valves(), await valvesHere()]).toEqual([[], []])
+})
+
+test('a valve that is moved while the warehouse is told of it ends up at its wheel there too', async () => {
+  await addValve('A1')
+  const making = await hold('/LiveStockAPI/MoveAddOnItem')
+  const running = upload()
+  await making.isAsked()
+  await UpdateWMSWheelPositions(jobId, [{ from: 'A1', to: 'C1' }], liveStock)
+  await making.answer()
+  await running
+  await upload()
+  expect([await valves(), await waiting(), prompts]).toEqual([await valvesHere(), [], []])
+  expect((await valves()).map(([wheel]) => wheel)).toEqual(['C1'])
+})
+
+test.each([
+  ['cancelled', () => CancelLiveStock(jobId)],
+  ['rejected', () => markJobRejected(jobId, null, liveStock)],
+] as const)('a job is %s before its valve was heard of: none stays in the warehouse', async (_, end) => {
+  for (const fate of ['is carried out, and its answer lost', 'does not arrive']) {
+    await SaveJobDetailsLocally(await LoadJobDetails(jobId))
+    await addValve('A1')
+    onNextCall('MoveAddOnItem', fates[fate]!)
+    await upload()
+    await end()
+    await upload()
+    await upload()
+    expect([await valves(), await valvesHere(), await waiting(), prompts]).toEqual([[], [], [], []])
+  }
 })
 
 test('a job that is completed twice, by the office and here, has each casing made once', async () => {

@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { timedFailure } from '@/database/log'
 import { one } from '@/database/query'
-import { GetJobTypeByJobId } from '@/jobs/lookups'
+import { CheckIfJobExists, GetJobTypeByJobId } from '@/jobs/lookups'
 import { nullIfFailed } from '@/server/failures'
 import { CheckJobAllocation } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
@@ -99,13 +99,15 @@ async function reachVan(movement: StockTransaction) {
   if (!(await isIn(movement.destination, movement))) await toContainer(movement)
 }
 
-const toWheel = ({ itemId, jobId, wheelPosition }: StockTransaction) =>
-  warehouse.UpdateLiveStockWheelPosition({
+async function toWheel({ itemId, vehicleStockId, jobId, wheelPosition }: StockTransaction) {
+  if (!Number(itemId)) throw new NothingToSend(`The warehouse has not made vehicle stock ${vehicleStockId}`)
+  return warehouse.UpdateLiveStockWheelPosition({
     ItemId: itemId,
     VantroID: jobId,
     WheelPosition: wheelPosition,
     ...van(),
   })
+}
 
 async function createAddOnItem(movement: StockTransaction) {
   const { vehicleStockId, jobId, wheelPosition, quantity, sentDate } = movement
@@ -126,14 +128,12 @@ async function createAddOnItem(movement: StockTransaction) {
   const answered = await warehouse.MoveAncillaryItem(fields, async () => {
     // Without an earlier call the item is somebody else's: two of a kind on one job are two.
     const made = sentDate === null ? undefined : await findMadeItem(isSame)
+    if (!made && !(await CheckIfJobExists(jobId!))) throw new NothingToSend(`The device no longer holds job ${jobId}`)
     await noteSending(movement)
     return made?.ItemId
   })
   // The answer can lack the number of the new item.
-  const itemId = answered ?? (await nullIfFailed(findMadeItem(isSame)))?.ItemId
-  // The fitter can have moved the work to another wheel since the earlier call.
-  if (itemId && sentDate !== null) await nullIfFailed(toWheel({ ...movement, itemId }))
-  return itemId
+  return answered ?? (await nullIfFailed(findMadeItem(isSame)))?.ItemId
 }
 
 async function removeAddOnItem({ itemId, vehicleStockId }: StockTransaction) {

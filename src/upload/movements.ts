@@ -177,12 +177,12 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
     logGone(`Transaction ID ${itemid} was not found`)
     return remove()
   }
-  const { transactionType, jobId } = movement
+  const { transactionType, jobId, sentDate } = movement
   const canBeSent = transactionType in movementTypes && (jobId === null || isServerId(jobId))
   if (!canBeSent || (await isBehindAnother(movement))) return keep
   // The office has cancelled the job while it was open here. What the fitter has put on it since then goes back to the
-  // van.
-  if (movementFacts[transactionType].needsJob && !(await CheckIfJobExists(jobId!)))
+  // van. What the warehouse may have made for the job is looked for, so that it can be undone.
+  if (movementFacts[transactionType].needsJob && sentDate === null && !(await CheckIfJobExists(jobId!)))
     return close(movement, null, tx => CancelLiveStock(jobId!, tx))
   try {
     return (await isOutdated(movement)) ? close(movement, null) : await PushLiveStockTransaction(movement)
