@@ -125,7 +125,7 @@ test('a vehicle whose making was not heard of is looked for before it is made ag
 test('a vehicle whose making was not heard of is not made again where the search for it is refused', async () => {
   await AddNewVehicleToUploadQueue(vehicle)
   await control('answers', { path: create, status: 0, times: 1 })
-  await control('answers', { path: lookUp, status: 500, times: 1 })
+  await control('answers', { path: lookUp, status: 500 })
   await control('answers', { path: lookUp, body: null, times: 1 })
   await run()
   expect([await calls('CreateVehicle'), await rows('select holdinqueue from pending_newvehicles')]).toMatchObject([

@@ -20,7 +20,7 @@ import { chosenVehicle } from '@/vehicles/current'
 import { storeVehicleWithAxles } from '@/vehicles/download'
 import { findOnServer, isSameVehicle, type VehicleNames } from '@/vehicles/identity'
 import { duringDatabaseUpdate } from './databaseUpdate'
-import { isRefusal } from './outcome'
+import { askPastFaults, isRefusal } from './outcome'
 import { uploadProgress } from './progress'
 import { forgetSignOfLife, isServerReached } from './reach'
 import { holdNewJob } from './refusedJobs'
@@ -255,7 +255,7 @@ const letJobsGo = (vehicleId: string) =>
  */
 async function lookUpVehicle(vehicle: NewVehicle): Promise<ServersVehicle | 'unreached' | 'refused' | null> {
   try {
-    const record = await findOnServer(vehicle, vehicle.fleetId)
+    const record = await askPastFaults(() => findOnServer(vehicle, vehicle.fleetId))
     return record?.vehicleId ? { record } : null
   } catch (error) {
     if (!(error instanceof CallFailed)) throw error

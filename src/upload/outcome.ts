@@ -1,7 +1,7 @@
 import { sql, type SqlBool } from 'kysely'
 import { whenAnotherOpens, type Queries } from '@/database/connection'
 import { listOfValues } from '@/database/query'
-import { isUnansweredStatus, type CallFailed } from '@/server/failures'
+import { CallFailed, isUnansweredStatus } from '@/server/failures'
 
 /** An item of the queue. It is read just before it is sent, since the items before it can have replaced ids. */
 export interface QueuedItem {
@@ -63,3 +63,20 @@ export const isTrouble = ({ status }: CallFailed) => status >= 500 || status ===
 
 /** No answer came, so nobody knows whether the server has got the call. */
 export const isUnheard = (error: CallFailed) => error.isUnanswered && !isRefusal(error)
+
+const mostAttempts = 3
+
+/**
+ * Asks again at once where the server has answered with a fault of its own. Use it where a single one would make a
+ * vehicle twice, or leave a job without its vehicle.
+ */
+export async function askPastFaults<Answer>(call: () => Promise<Answer>): Promise<Answer> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await call()
+    } catch (error) {
+      const isFault = error instanceof CallFailed && isRefusal(error) && isTrouble(error)
+      if (!isFault || attempt === mostAttempts) throw error
+    }
+  }
+}

@@ -16,7 +16,7 @@ import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { endAsOnServer, nameJob, removeWithCopy } from './endedJobs'
 import { vehicleIdToSend, vehicleState } from './newVehicles'
-import { isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { askPastFaults, isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { giveWorkBack } from './refusedJobs'
@@ -178,7 +178,7 @@ async function pushWithNewVehicle(
   if (vehicleId === 'awaited') return keep
   // Without the new vehicle the work would end up at the old one, from which the fitter has moved the job away.
   if (!vehicleId) return FailedToPushJobHandler(item)
-  if (serversVehicleId !== Number(vehicleId)) await ChangeVehicleOnKorvel(jobId, vehicleId)
+  if (serversVehicleId !== Number(vehicleId)) await askPastFaults(() => ChangeVehicleOnKorvel(jobId, vehicleId))
   await settleVehicleChange(jobId, vehicleId)
   return PushJob({ ...details, job: { ...details.job, vehicleid: vehicleId }, item, isComplete })
 }

@@ -35,9 +35,9 @@ async function releaseAndUpload() {
   await UploadQueue_ReleaseAllItems()
   await upload()
 }
-const newJob = (vehicleId: string) =>
-  CreateNewJob({ jobTypeId: 1, fleetId, vehicleId, vrm: 'F41', location: 'Yard', startedDate: Date.now() }, [], {
-    vehiclevrm: 'F41',
+const newJob = (vehicleId: string, vrm = 'F41') =>
+  CreateNewJob({ jobTypeId: 1, fleetId, vehicleId, vrm, location: 'Yard', startedDate: Date.now() }, [], {
+    vehiclevrm: vrm,
   })
 
 async function leave(jobId: string, isComplete: boolean) {
@@ -138,6 +138,28 @@ test('a completed job waits while the server does not say which vehicle it has f
   expect(await waiting()).toEqual(['complete'])
   await upload()
   expect([await registrationThere(jobId), await waiting()]).toEqual(['F41', []])
+})
+
+test('one fault of the server makes no vehicle twice, and leaves no completed job without its vehicle', async () => {
+  const made = await SendNewVehicleDetails(entry)
+  await control('answers', { path: '/TabletAPI/GetVehicle_ForVrmAndFleetNumber', status: 500, times: 1 })
+  expect(await createVehicle(entry, true)).toBe(String(made))
+
+  await newJob(await enterVehicle({ ...entry, vrm: 'NEW 1' }), 'NEW 1')
+  await control('answers', { path: create, body: 0 })
+  await control('answers', { path: repair, status: 500, times: 1 })
+  await upload()
+  const [[jobId]] = (await rows('select id from jobs')) as [[string]]
+  await leave(jobId, true)
+  await upload()
+  expect([await registrationThere(jobId), await waiting()]).toEqual(['NEW 1', []])
+
+  await moveOfficeJob()
+  await control('answers', { path: '/TabletAPI/ChangeJobVehicle', status: 500, times: 1 })
+  await control('answers', { path: create })
+  await leave(officeJob, true)
+  await upload()
+  expect([await registrationThere(officeJob), await waiting(), prompts]).toEqual(['F41', [], []])
 })
 
 test('a job whose vehicle was refused comes back to the fitter only after two refusals of its own', async () => {

@@ -12,7 +12,7 @@ import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { axleRows } from '@/vehicles/download'
 import { isSameVehicle } from '@/vehicles/identity'
 import { replaceEntered } from './newVehicles'
-import { isRefusal } from './outcome'
+import { askPastFaults, isRefusal } from './outcome'
 import type { WorkItemPushRecord } from './payload'
 
 const file = 'backgroundupload'
@@ -149,7 +149,8 @@ export async function FixZeroVehicleId(
   if (!vrm) return null
   log(location, '0 Vehicle ID detected', 'Attempting to fix')
   const positions = workItems.map(({ WheelPosition }) => WheelPosition).join(',')
-  const answer = await FixVehicleOnKorvel(jobId, vrm, job.fleetid, positions).catch((error: unknown) => {
+  const repair = () => FixVehicleOnKorvel(jobId, vrm, job.fleetid, positions)
+  const answer = await askPastFaults(repair).catch((error: unknown) => {
     if (error instanceof CallFailed) return error
     throw error
   })
