@@ -92,6 +92,14 @@ test('whatever of an audit the server refuses, the fitter reads once which audit
   expect(await statuses()).toEqual({ audit: 9, 10001: 9, 10002: 9 })
 })
 
+test('where the server makes no inspection of an audit, the fitter reads once which audit waits', async () => {
+  await inspect('10001')
+  await inspect('10002')
+  await order(path.make, { status: 500 })
+  await run()
+  expect(prompts).toMatchObject([{ text: expect.stringMatching(`for audit ${auditId()}$`) as string }])
+})
+
 test('an inspection that the server refuses to make brings its audit back, and both end anew', async () => {
   await inspect('10001')
   await run()

@@ -1,4 +1,5 @@
 import { sql } from 'kysely'
+import { readAuditId } from '@/audits/together'
 import { deviceIdentifier } from '@/device/identity'
 import { alert } from '@/device/prompts'
 import { device } from '@/device/stores'
@@ -124,7 +125,10 @@ export const refuseNewJob = async ({ jobid }: QueuedItem): Promise<Outcome> =>
   hold(async tx => {
     if (!(await holdNewJob(jobid!, tx))) return
     await countRefusal(jobid!, tx)
-    whenCommitted(() => void alert(`Failed to create new job - suspending all related data uploads for job ${jobid}`))
+    // For an audit with all of its inspections the text is the same, so that the fitter reads it once.
+    const auditId = await readAuditId(jobid!, tx)
+    const name = auditId === null ? `job ${jobid}` : `audit ${auditId}`
+    whenCommitted(() => void alert(`Failed to create new job - suspending all related data uploads for ${name}`))
   })
 
 /** Has the server make the job. What waits for that can follow in the same upload, under the server's id. */
