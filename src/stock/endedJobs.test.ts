@@ -6,6 +6,8 @@ import { upload } from '~test/upload'
 import { jobId, useVan } from '~test/van'
 import { transaction } from '@/database/connection'
 import { prompts } from '@/device/prompts'
+import { closeJob, openJob } from '@/jobs/currentJob'
+import { markResumed } from '@/jobs/steps'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
@@ -133,6 +135,33 @@ test('the warehouse hears of it too where only the refusal of a pause tells that
   await upload()
   await upload()
   expect((await stockCalls()).at(-1)).toBe('CompleteInvoice')
+})
+
+test('a job that the office completes while it is open here ends once the fitter has left it, and he is told', async () => {
+  await close(false)
+  openJob(jobId, 2)
+  await markResumed(jobId)
+  await control('answers', {
+    path: '/TabletAPI/GetJobDetails_ForJobId',
+    body: { jobId: Number(jobId), jobStatusId: 13 },
+  })
+  await upload()
+  await fit(10002)
+  await rows(`insert into workitems (jobid, wheelposition, completeddate) values (?, 'A1', 1)`, jobId)
+  await upload()
+  expect([await rows('select status from jobs'), told()]).toEqual([[[9]], []])
+  // The page ends here.
+  closeJob()
+  await upload()
+  await upload()
+  expect([await rows('select status from jobs'), await inWarehouse(), told()]).toEqual([
+    [[12]],
+    [
+      [10001, null],
+      [10003, null],
+    ],
+    [expect.stringContaining('was completed by the office')],
+  ])
 })
 
 test('the fitter has completed the job himself: the warehouse hears of that once', async () => {

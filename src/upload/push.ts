@@ -4,6 +4,7 @@ import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
 import { isServerId } from '@/database/text'
+import { currentJob } from '@/jobs/currentJob'
 import { isClosed } from '@/jobs/lists'
 import { noteSent, orderOf } from '@/jobs/seen'
 import { keepOthersWork } from '@/jobs/serversCopy'
@@ -196,6 +197,13 @@ function vehicleToSend({ vehicleid, osvaxleconfig }: QueuedJobDetails['job'], se
   return { vehicleid: vehicleIdToSend(vehicleid), osvaxleconfig }
 }
 
+/**
+ * Tells whether the fitter works at the job. Somebody else can have completed it, but it must not end under his hands:
+ * he would not be told of what he enters from then on.
+ */
+const isOpenHere = async (item: QueuedItem) =>
+  currentJob().id === item.jobid && !(await hasLaterItem(item, database, ['complete', 'cancel']))
+
 /** Sends a job as it was when the fitter paused or completed it, but with the vehicle that it has now. */
 export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Promise<Outcome> {
   const { itemid, jobid } = item
@@ -204,7 +212,8 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   const serversJob = await nullIfFailed(LoadJobDetails(jobId))
   const isCancelled = serversJob?.jobStatusId === JobStatus.Cancelled
   if ((isComplete || isCancelled) && (await isBehindInspections(jobId, isCancelled))) return keep
-  if (serversJob && isClosed(serversJob)) return endAsOnServer(item, serversJob)
+  if (serversJob && isClosed(serversJob))
+    return !isCancelled && (await isOpenHere(item)) ? keep : endAsOnServer(item, serversJob)
   if (serversJob) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, serversJob)
   if (serversJob && !(await keepOthersWork(serversJob))) return keep
 
