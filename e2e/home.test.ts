@@ -81,3 +81,29 @@ test('a van with live stock has its plate and its tiles, and is logged out with 
   await page.waitForSelector('#all.shown #button_signin')
   expect(await page.locator('footer').innerText()).not.toContain('VN12ABC')
 })
+
+test('an upload is told above the state of the data, and moves nothing', async () => {
+  const page = await openApp(await device({ width: 320, height: 640 }))
+  await signIn(page)
+  const openHome = async (status: string) => {
+    await page.evaluate(() => window.brenlow.openPage('home'))
+    await page.locator('#all.shown #div_syncedstatus', { hasText: status }).waitFor()
+    return Promise.all(['.bar', '#div_lastsynced'].map(part => page.locator(part).boundingBox()))
+  }
+  for (const [language, synced, notSynced] of [
+    ['german', 'Alle Daten hochgeladen', 'Daten noch nicht hochgeladen'],
+    ['french', 'Toutes les données sont envoyées', 'Données pas encore envoyées'],
+  ] as const) {
+    await sql(page, `update settings set value = ? where id = 'language'`, [language])
+    const before = await openHome(synced)
+    const answer = await hold('/TabletAPI/PushStatusUpdate_JSON')
+    await sql(page, `insert into queue_statusupdates (id, jobid, statusid) values (1, '50001', 8)`)
+    await sql(page, `insert into uploadqueue (type, jobid, itemid, holdinqueue) values ('status', '50001', 1, 'false')`)
+    await page.evaluate(() => void window.brenlow.upload())
+    await page.locator('#div_uploadinprogress').waitFor()
+    expect(await openHome(notSynced)).toEqual(before)
+    expect(await page.locator('#div_lastsynced').isVisible()).toBe(true)
+    await answer()
+    await page.locator('#div_uploadinprogress').waitFor({ state: 'detached' })
+  }
+})
