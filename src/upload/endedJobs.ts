@@ -66,7 +66,7 @@ async function endedText(item: QueuedItem, isCancelled: boolean, tx: Queries) {
   const { name, id } = await nameJob(item, tx)
   return (
     `${name} (VantroID: ${id}) was ${isCancelled ? 'cancelled' : 'completed'} by the office.\n` +
-    'What you have entered since then could not be sent.'
+    'Your latest entries for it could not be sent. Please tell the office.'
   )
 }
 
