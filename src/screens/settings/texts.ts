@@ -13,7 +13,7 @@ export const settingsTexts = {
     'page_content.heading_othersettings.margin_left': '0px',
     'page_content.label_wheelorder_anticlock': 'Anti-clockwise',
     'page_content.label_wheelorder_clock': 'Clockwise',
-    'page_content.label_wheelorder_alpha': 'Alphabetical',
+    'page_content.label_wheelorder_alpha': 'Alpha\u00adbetical',
     'page_content.img_wheelorder_clock.margin_left': '0px',
     'page_content.checkbox_backgroundupload_label': 'Enable background uploads',
     'page_content.checkbox_sendphotosonpause_label': 'Only send photos when completing a job',
