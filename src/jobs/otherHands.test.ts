@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
+import { setVehicle } from '~test/fitter'
 import { add, close, elsewhere, fit, jobId, remove, resume } from '~test/sharedJob'
 import { upload } from '~test/upload'
 import { prompts } from '@/device/prompts'
 import { PopulateJobsTable } from '@/screens/jobsonhold/list'
+import { openReport, SaveDetails } from '@/screens/tyrereport/report'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
 import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
 import { closeJob } from './currentJob'
@@ -147,6 +149,21 @@ test('what was deleted or changed back here stays so, also where the answer to t
   await upload()
   await upload()
   expect([await onServer(), (await LoadJobDetails(jobId)).orderNumber]).toEqual([['A2 null', 'B1 7'], orderNumber])
+})
+
+test('a tyre report writes all wheels, but only those that the fitter has changed become his', async () => {
+  await resume()
+  setVehicle({ wheelPositions: ['A1', 'A2', 'B1'] })
+  const report = await openReport()
+  report.rows[0]!.treadDepthOuter = '12'
+  await SaveDetails(report)
+  await close()
+  await elsewhere(async () => {
+    await fit('A2', 6)
+    await fit('B1', 5)
+  })
+  await upload()
+  expect(await onServer()).toEqual(['A1 12', 'A2 6', 'B1 5'])
 })
 
 test('while the fitter has the job open, news of others waits, and so does the upload', async () => {

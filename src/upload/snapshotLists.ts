@@ -47,16 +47,20 @@ const entered = [
 ]
 const enteredValues = jobColumns.filter(([column]) => entered.includes(column!))
 
-const textOf = (columns: readonly Row[], isCopy: boolean) =>
-  sql`json_array(${sql.join(columns.map(([column, copying]) => (isCopy ? sql.ref(column!) : copying!(sql.ref(column!)))))})`
+/** A save can store an empty value in another way, and work that was done as done just now. Neither is a change. */
+function comparable([column, copying]: Row, isCopy: boolean) {
+  const value = isCopy ? sql.ref(column!) : copying!(sql.ref(column!))
+  return column === 'completeddate' ? sql`cast(${value} as integer) > 0` : sql`nullif(nullif(${value}, ''), 'null')`
+}
 
 /** Gives the work at each wheel as one text. */
 export function describeWork(jobId: string, copyId?: number) {
   const isCopy = copyId !== undefined
   const source = isCopy ? sql`queue_workitems where jobqueueid = ${copyId}` : sql`workitems where jobid = ${jobId}`
+  const values = workValues.map(row => comparable(row, isCopy))
   return sql<{ wheel: string; work: string }>`
     select wheel, group_concat(item, ' ' order by item) as work
-    from (select coalesce(wheelposition, '') as wheel, ${textOf(workValues, isCopy)} as item from ${source})
+    from (select coalesce(wheelposition, '') as wheel, json_array(${sql.join(values)}) as item from ${source})
     group by wheel`
 }
 
@@ -64,7 +68,8 @@ export function describeWork(jobId: string, copyId?: number) {
 export function describeEntries(jobId: string, copyId?: number) {
   const isCopy = copyId !== undefined
   const source = isCopy ? sql`queue_jobs where id = ${copyId}` : sql`jobs where id = ${jobId}`
-  return sql<{ entries: string }>`select ${textOf(enteredValues, isCopy)} as entries from ${source}`
+  const values = enteredValues.map(row => comparable(row, isCopy))
+  return sql<{ entries: string }>`select json_array(${sql.join(values)}) as entries from ${source}`
 }
 
 /** Only photos that the server does not have yet. */
