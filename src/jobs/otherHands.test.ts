@@ -8,8 +8,11 @@ import { prompts } from '@/device/prompts'
 import { PopulateJobsTable } from '@/screens/jobsonhold/list'
 import { openReport, SaveDetails } from '@/screens/tyrereport/report'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
+import { PushStatusUpdate } from '@/server/statusUpdates'
 import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
+import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { closeJob } from './currentJob'
+import { UpdateJobLocalCopy } from './updates'
 
 const push = '/TabletAPI/CompleteOrPauseJob'
 const heartbeat = '/TabletAPI/SignalHeartbeat'
@@ -149,6 +152,35 @@ test('what was deleted or changed back here stays so, also where the answer to t
   await upload()
   await upload()
   expect([await onServer(), (await LoadJobDetails(jobId)).orderNumber]).toEqual([['A2 null', 'B1 7'], orderNumber])
+})
+
+const completeAtOffice = () =>
+  PushStatusUpdate({ jobId, statusId: 13, comments: '', depotId: 0, createdDate: Date.now() })
+
+test('the office completes a job that was signed before an earlier pause: what the fitter has done since is lost, and he is told', async () => {
+  await resume()
+  await rows(`update jobs set signaturestimestamp = 1797757200000`)
+  await close()
+  await upload()
+  await withoutSignal(resume)
+  await add('C1', 12)
+  await UpdateJobLocalCopy(jobId, true, {})
+  await AddJobToUploadQueue(jobId, true)
+  closeJob()
+  await completeAtOffice()
+  await upload()
+  expect(told()).toEqual([expect.stringMatching(/was completed by the office/)])
+})
+
+test('the office completes a job of which it has everything, though the answer to the pause was lost: nothing to tell', async () => {
+  await resume()
+  await fit('B1', 11)
+  await rows(`update jobs set mileage = 77, dayrate = 'false', ordernumber = 'PO 9'`)
+  await close()
+  await uploadWithoutAnswer()
+  await completeAtOffice()
+  await upload()
+  expect([await rows('select status from jobs'), told()]).toEqual([[[12]], []])
 })
 
 test('a tyre report writes all wheels, but only those that the fitter has changed become his', async () => {

@@ -2,6 +2,7 @@ import type { Selectable } from 'kysely'
 import type { Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, one, raw } from '@/database/query'
+import type { Value } from '@/database/schema/columns'
 import type { Schema } from '@/database/schema/schema'
 import { describeEntries, describeWork } from '@/upload/snapshotLists'
 import { changeJob } from './updates'
@@ -17,12 +18,12 @@ export const orderOf = (job: Partial<Pick<Selectable<Schema['jobs']>, OrderColum
   location: job.location ?? '',
 })
 
-/** A job as texts that can be compared. */
+/** A job as values that can be compared. */
 interface Described {
   /** The work at each wheel. */
   work: Record<string, string>
-  /** What was entered for the job as a whole. */
-  entries: string
+  /** What was entered for the job as a whole, by column. */
+  entries: Record<string, Value>
 }
 
 /** What the device has seen of a job. This tells what the fitter has changed since, and what somebody else has. */
@@ -33,7 +34,7 @@ export interface Seen {
    */
   work: Record<string, string | null>
   /** What was entered for the job as a whole, as the server last had it. */
-  entries?: string
+  entries?: Described['entries']
   /** The order as the server last had it. */
   order: Partial<Order>
   /** The order as it was sent since. */
@@ -61,7 +62,10 @@ export async function readSeen(jobId: string, on: Queries): Promise<Seen | null>
 export async function describeJob(jobId: string, on: Queries, copyId?: number): Promise<Described> {
   const wheels = await all(raw(describeWork(jobId, copyId), on), notRead)
   const job = await one(raw(describeEntries(jobId, copyId), on), notRead)
-  return { work: Object.fromEntries(wheels.map(({ wheel, work }) => [wheel, work])), entries: job?.entries ?? '' }
+  return {
+    work: Object.fromEntries(wheels.map(({ wheel, work }) => [wheel, work])),
+    entries: JSON.parse(job?.entries ?? '{}') as Described['entries'],
+  }
 }
 
 /** `onServer` is what the server is known to have: the work at some wheels, and the entries where they are given. */

@@ -3,6 +3,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { textOr } from '@/database/rows'
+import type { Value } from '@/database/schema/columns'
 import { isServerId, isSet, type Id } from '@/database/text'
 import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
@@ -301,7 +302,10 @@ export const keepOthersWork = (job: ServerJobRecord): Promise<boolean> =>
     return true
   })
 
-/** Tells whether the fitter has entered something since the server last had the job, and the server lacks it. */
+/**
+ * Tells whether the fitter has entered something since the server last had the job, and the server lacks it. It can have
+ * got that from an upload whose answer was lost.
+ */
 export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promise<boolean> {
   const jobId = String(job.jobId)
   const row = await one(
@@ -311,15 +315,19 @@ export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promi
       .where('id', '=', jobId),
     notRenewed,
   )
-  if (!row || (row.synced === 'true' && row.resting === 'true')) return false
-  const seen = await readSeen(jobId, tx)
-  const { work, entries } = await describeJob(jobId, tx)
-  if (!seen || entries !== seen.entries) return true
-  const isSameOrder = (column: OrderColumn) =>
-    orderOf(row)[column] === (seen.sentOrder[column] ?? seen.order[column] ?? '')
-  if (!orderColumns.every(isSameOrder)) return true
+  if (!row) return false
   const photos = tx.selectFrom('photos').select('id').where('jobid', '=', jobId).where('synced', '=', 'false').limit(1)
   if (await one(photos, notRenewed)) return true
+  if (row.synced === 'true' && row.resting === 'true') return false
+  const seen = await readSeen(jobId, tx)
+  if (!seen) return true
+  const { work, entries } = await describeJob(jobId, tx)
+  const theirs = jobRow(job)
+  const lacksEntry = ([column, value]: [string, Value]) =>
+    value !== seen.entries?.[column] && String(value) !== String(theirs[column as keyof typeof theirs])
+  const lacksOrder = (column: OrderColumn) =>
+    ![seen.sentOrder[column] ?? seen.order[column] ?? '', orderOf(theirs)[column]].includes(orderOf(row)[column])
+  if (Object.entries(entries).some(lacksEntry) || orderColumns.some(lacksOrder)) return true
   const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
   const onServer = (await pairWork(job, held, tx)).map(({ theirs }) => theirs)
   const isMissing = (item: WorkItem) =>

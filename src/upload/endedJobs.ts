@@ -5,6 +5,7 @@ import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import { wholeNumber } from '@/database/text'
+import { readSeen } from '@/jobs/seen'
 import { hasUnsentEntries } from '@/jobs/serversCopy'
 import { SetJobCompletionDate, UpdateJobStatus_ForJobId, UpdateJobSyncedStatus_ForJobId } from '@/jobs/updates'
 import { serverTime, type ServerJobRecord } from '@/server/jobs'
@@ -44,7 +45,8 @@ export async function nameJob({ itemid, jobid }: QueuedItem, tx: Queries) {
 
 /**
  * Tells whether the fitter has entered something that the server will not get any more. He has not if the job has ended
- * by his own completion, whose answer was lost.
+ * by his own completion, whose answer was lost: the server then has a signature that came with it. One that it has had
+ * since an earlier pause says nothing.
  */
 async function losesEntries({ itemid, jobid }: QueuedItem, serversJob: ServerJobRecord, tx: Queries) {
   const job = await one(
@@ -58,7 +60,9 @@ async function losesEntries({ itemid, jobid }: QueuedItem, serversJob: ServerJob
   if (!job || job.status === JobStatus.Sent) return false
   const inSeconds = (time: number | null) => time && Math.floor(time / 1000)
   const signed = inSeconds(serverTime(serversJob.signature_Timestamp))
-  if (job.status === JobStatus.Completed && signed === inSeconds(wholeNumber(job.signaturestimestamp))) return false
+  const isHis = signed === inSeconds(wholeNumber(job.signaturestimestamp))
+  const signedBefore = (await readSeen(jobid!, tx))?.entries?.signaturestimestamp
+  if (job.status === JobStatus.Completed && isHis && job.signaturestimestamp !== signedBefore) return false
   return hasUnsentEntries(serversJob, tx)
 }
 

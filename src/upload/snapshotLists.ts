@@ -64,12 +64,12 @@ export function describeWork(jobId: string, copyId?: number) {
     group by wheel`
 }
 
-/** Gives what the fitter has entered for the job as a whole as one text. */
+/** Gives what the fitter has entered for the job as a whole, as a JSON object by column. */
 export function describeEntries(jobId: string, copyId?: number) {
   const isCopy = copyId !== undefined
   const source = isCopy ? sql`queue_jobs where id = ${copyId}` : sql`jobs where id = ${jobId}`
-  const values = enteredValues.map(row => comparable(row, isCopy))
-  return sql<{ entries: string }>`select json_array(${sql.join(values)}) as entries from ${source}`
+  const values = enteredValues.flatMap(row => [sql.lit(row[0]), comparable(row, isCopy)])
+  return sql<{ entries: string }>`select json_object(${sql.join(values)}) as entries from ${source}`
 }
 
 /** Only photos that the server does not have yet. */
