@@ -7,7 +7,7 @@ import type { Schema } from '@/database/schema/schema'
 import { companySettings } from '@/server/companySettings'
 import { AddNewJobToUploadQueue, type MadeJob } from '@/upload/newJobs'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
-import { nothingSeen } from './seen'
+import { describeJob, noteSeen, nothingSeen, orderOf, withOrder } from './seen'
 
 /**
  * Stores a job that the fitter makes, queues it for the server, and gives its id. `own` has values that only jobs of
@@ -20,6 +20,7 @@ export const CreateNewJob = (
   on: Queries = database,
 ): Promise<string> =>
   transaction(async tx => {
+    const location = requiredText(job.location)
     // An individual inspection has no stock, so the warehouse need not hear of it.
     const id = own.id ?? (await AddNewJobToUploadQueue(job, own.isIndividualAudit ? {} : companySettings(), tx))
     await run(
@@ -31,14 +32,15 @@ export const CreateNewJob = (
         fleetid: job.fleetId,
         vehicleid: job.vehicleId,
         vehiclevrm: requiredText(job.vrm ?? ''),
-        location: requiredText(job.location),
+        location,
         starteddate: job.startedDate,
         tabletinitiated: 'true',
-        seen: JSON.stringify(nothingSeen),
         ...own,
       }),
       failure('CreateNewJob', 'Failed to store the new job', 201),
     )
+    // The server makes the job as it is now.
+    await noteSeen(id, withOrder(nothingSeen, orderOf({ location })), await describeJob(id, tx), tx)
     await run(tx.deleteFrom('currentjob_latesttyrevalues'), {
       ...failure('CreateNewJob', 'Failed to clear down existing job details', 204),
       alert: 'Failed to clear down existing job details',

@@ -1,17 +1,19 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { asked, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { setVehicle } from '~test/fitter'
 import { add, close, elsewhere, fit, jobId, remove, resume } from '~test/sharedJob'
 import { upload } from '~test/upload'
 import { prompts } from '@/device/prompts'
 import { PopulateJobsTable } from '@/screens/jobsonhold/list'
+import { resumeJob } from '@/screens/jobsonhold/resume'
 import { openReport, SaveDetails } from '@/screens/tyrereport/report'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
 import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { closeJob } from './currentJob'
+import { CreateNewJob } from './newJob'
 import { UpdateJobLocalCopy } from './updates'
 
 const push = '/TabletAPI/CompleteOrPauseJob'
@@ -152,6 +154,34 @@ test('what was deleted or changed back here stays so, also where the answer to t
   await upload()
   await upload()
   expect([await onServer(), (await LoadJobDetails(jobId)).orderNumber]).toEqual([['A2 null', 'B1 7'], orderNumber])
+})
+
+/** Gives the server's id of a job that the fitter has made, and that the server knows. */
+async function makeJob() {
+  await CreateNewJob({ jobTypeId: 1, location: 'Yard 2', fleetId: 1, vehicleId: '10009', vrm: '', startedDate: 1 }, [])
+  await upload()
+  return (await rows('select id from jobs'))[0]![0] as string
+}
+
+test('the office gives a job that was made on the device an order number: it stays', async () => {
+  const madeId = await makeJob()
+  await answers('/TabletAPI/GetJobDetails_ForJobId', { ...(await LoadJobDetails(madeId)), orderNumber: 'PO 2' })
+  await UpdateJobLocalCopy(madeId, false, {})
+  await AddJobToUploadQueue(madeId, false)
+  await asked()
+  await upload()
+  expect((await asked()).find(({ path }) => path === push)!.body).toMatchObject({
+    orderNumber: 'PO 2',
+    location: 'Yard 2',
+  })
+})
+
+test('the office cancels a job that was made on the device, before anything was entered: nothing to tell', async () => {
+  const madeId = await makeJob()
+  await PushCancelJobUpdate(madeId)
+  expect(await resumeJob(madeId, 1)).toBe('Cancellation')
+  await upload()
+  expect([await rows('select id from jobs'), told()]).toEqual([[], []])
 })
 
 const completeAtOffice = () =>
