@@ -5,6 +5,7 @@ import { found, press, show } from '~test/page'
 import { page } from '@/device/page'
 import { prompts } from '@/device/prompts'
 import { session } from '@/device/stores'
+import { currentJob } from '@/jobs/currentJob'
 import SupplyOnly from './SupplyOnly.vue'
 
 // There is nothing to draw on.
@@ -40,20 +41,21 @@ test('photos are stored and deleted at once, whatever they show', async () => {
   ])
 })
 
-test('Back pauses the job without a question, and only leaves one that could not be read', async () => {
+test('Back pauses the job without a question, and only leaves one that could not be read; either way it is no longer open', async () => {
   await rows('alter table workitems rename to lost')
   show(SupplyOnly)
   await vi.waitFor(() => expect(find('.failure')?.textContent).toContain('Failed to load work item details'))
   await rows('alter table lost rename to workitems')
   back.now()
   await vi.waitFor(() => expect(page.value.screen).toBe('home'))
-  expect([await queue(), await rows('select status from jobs')]).toEqual([[], [[4]]])
+  expect([await queue(), await rows('select status from jobs'), currentJob().id]).toEqual([[], [[4]], ''])
 
+  session.set('currentjobid', '7')
   page.value = { screen: 'supplyonly', visit: 1 }
   show(SupplyOnly)
   await found('#all.shown')
   back.now()
   await vi.waitFor(() => expect(page.value.screen).toBe('home'))
-  expect([await queue(), await rows('select status from jobs')]).toEqual([[['pause']], [[9]]])
+  expect([await queue(), await rows('select status from jobs'), currentJob().id]).toEqual([[['pause']], [[9]], ''])
   expect(await rows(`select id from log where location = 'button_pause'`)).toEqual([])
 })
