@@ -1,6 +1,6 @@
 import { Refusal } from './backOffice.ts'
 import type { Company } from './company.ts'
-import { statusOf, type SampleJob } from './sample/jobs.ts'
+import { noDate, statusOf, type SampleJob } from './sample/jobs.ts'
 import { workItem, type WorkItem } from './sample/work.ts'
 
 interface PushedWork extends Partial<WorkItem> {
@@ -40,7 +40,7 @@ const details = (form: Form): Partial<SampleJob> => ({
   torqueTagNumber: form.torqueTagNumber,
   torqueWrenchNumber: form.torqueWrenchNumber,
   lastModifiedDate: form.lastModifiedDate,
-  startedDate: form.startedDate,
+  startedDate: orNone(form.startedDate!) ?? noDate,
   rates_AdminFree: form.rates_AdminFee === 'true',
   rates_SiteCharge: form.rates_SiteCharge === 'true',
   rates_DayRate: form.rates_DayRate === 'true',

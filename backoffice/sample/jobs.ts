@@ -5,7 +5,7 @@ import type { SampleVehicle } from './vehicles.ts'
 import { inspectedWheels, orderedWork, type WorkItem } from './work.ts'
 
 /** The server's way to say that there is no date. */
-const noDate = '0001-01-01T00:00:00'
+export const noDate = '0001-01-01T00:00:00'
 const statuses: Record<number, string> = {
   1: 'Allocated',
   4: 'Accepted',

@@ -11,6 +11,7 @@ import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download
 import { hasEnded } from './lists'
 import { CheckIfJobExists } from './lookups'
 import { takeServersCopy } from './serversCopy'
+import { forgetGivenAway } from './serversLists'
 
 /** Why a job of the server can't be brought to the device. Each screen has its own texts for these. */
 export type Hindrance =
@@ -81,9 +82,10 @@ async function fetchJob(jobId: string, jobTypeId: number): Promise<ServerJobReco
  * Null means that the server has not answered in time. The work goes on with the device's copy. Others can have changed
  * the vehicle's axles too, so it is fetched anew, but an older copy will do.
  */
-async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | null> {
+async function renewHeldJob(jobId: string, jobTypeId: number): Promise<ServerJobRecord | Hindrance | null> {
   if (!(await isServerThere())) return null
   const job = await nullIfSlow(nullIfFailed(downloadJob(jobId)))
+  if (job === 'notAllocated' && (await forgetGivenAway(jobId))) return job
   if (job === null || isHindrance(job)) return null
   if (needsVehicle(job, jobTypeId)) await nullIfSlow(nullIfFailed(downloadFleetAndVehicle({ ...job, jobTypeId })))
   if (!hasEnded(job.jobStatusId)) await nullIfFailed(takeServersCopy(job))

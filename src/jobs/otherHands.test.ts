@@ -267,6 +267,31 @@ test('ordered work that somebody has taken off, or moved to another wheel, does 
   expect(await onServer()).toEqual(['B1 11', 'C1 null'])
 })
 
+test.each([
+  ['paused and sent', 'notAllocated', []],
+  ['paused and waiting', { opens: 'job-main' }, [[jobId]]],
+])(
+  '%s, and then given to somebody else: the job leaves the device if the server has all of it',
+  async (state, outcome, left) => {
+    await states[state]!()
+    await control('answers', { path: '/TabletAPI/GetJobDetails_ForJobId', status: 403 })
+    await answers('/KorvelAPI/JobAllocationCheck', false)
+    expect([await resume(), await rows('select id from jobs')]).toEqual([outcome, left])
+  },
+)
+
+test('a record of the server that can not be read keeps no work on the device', async () => {
+  await states['paused and waiting']!()
+  const job = await LoadJobDetails(jobId)
+  await control('answers', {
+    path: '/TabletAPI/GetJobDetails_ForJobId',
+    body: { ...job, scheduledDate: 'soon' },
+    times: 1,
+  })
+  await upload()
+  expect(await onServer()).toContain('B1 11')
+})
+
 const findVehicle = '/TabletAPI/GetVehicle_ForVrmAndFleetNumber'
 test.each([
   ['the fitter has not', 'finds it', false, '10009', 'null'],

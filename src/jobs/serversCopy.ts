@@ -110,6 +110,9 @@ const placeOnServer = ({ WheelPosition, WorkItemId }: ServerWorkItemRecord) =>
 const listedWork = ({ workItemList }: ServerJobRecord) =>
   (workItemList ?? []).filter(({ WheelPosition }) => WheelPosition !== 'DELETE')
 
+/** An unreadable record is logged, and nothing of it is taken. */
+const readRow = (job: ServerJobRecord) => buildRow(() => jobRow(job), 'takeServersCopy')
+
 /** Gives the server's work items as rows, each with the device's own. */
 async function pairWork(job: ServerJobRecord, held: readonly WorkItem[], tx: Queries) {
   const pairs: { theirs: WorkItemRow; ours: WorkItem | undefined }[] = []
@@ -176,7 +179,7 @@ const vehicleColumns = ['vehicleid', 'vehiclevrm', 'fleetid']
 async function renewJob(job: ServerJobRecord, copy: Copy, tx: Queries) {
   const isTaken = (column: string, value: Id) =>
     column !== 'status' && copy !== 'own' && (copy === 'untouched' || isGiven(value))
-  const sentValues = Object.entries(buildRow(() => jobRow(job), 'takeServersCopy'))
+  const sentValues = Object.entries(readRow(job))
   const takenValues = sentValues.filter(([column, value]) => !vehicleColumns.includes(column) && isTaken(column, value))
   await changeJob(String(job.jobId), { ...Object.fromEntries(takenValues), photosfetched: null }, notRenewed, tx)
   if (await takesVehicle(job, tx)) await renewVehicle(job, tx)
@@ -225,7 +228,7 @@ interface OrderChange {
 /** Gives what somebody else has changed of the order number, the reference and the place. */
 async function readOrderChanges(job: ServerJobRecord, seen: Seen | null, tx: Queries): Promise<OrderChange[]> {
   if (!seen) return []
-  const theirs = orderOf(jobRow(job))
+  const theirs = orderOf(readRow(job))
   const copies = await all(
     tx.selectFrom('queue_jobs').select(orderColumns).where('jobid', '=', String(job.jobId)),
     notRenewed,
@@ -256,7 +259,7 @@ async function noteTaken(job: ServerJobRecord, places: ReadonlySet<string> | 'al
   const wheels = places === 'all' ? Object.keys({ ...seen?.work, ...work }) : [...places]
   const taken = { work: Object.fromEntries(wheels.map(wheel => [wheel, work[wheel] ?? ''])) }
   const onServer = places === 'all' ? { ...taken, entries } : taken
-  await noteSeen(jobId, seen && withOrder(seen, orderOf(jobRow(job))), onServer, tx)
+  await noteSeen(jobId, seen && withOrder(seen, orderOf(readRow(job))), onServer, tx)
 }
 
 /** Takes over what counts of the server's copy, judged by the device's copy as it is now. Reports and photos stay. */
@@ -322,7 +325,7 @@ export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promi
   const seen = await readSeen(jobId, tx)
   if (!seen) return true
   const { work, entries } = await describeJob(jobId, tx)
-  const theirs = jobRow(job)
+  const theirs = readRow(job)
   const lacksEntry = ([column, value]: [string, Value]) =>
     value !== seen.entries?.[column] && String(value) !== String(theirs[column as keyof typeof theirs])
   const lacksOrder = (column: OrderColumn) =>

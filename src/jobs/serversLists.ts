@@ -1,7 +1,7 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
-import { all, run } from '@/database/query'
+import { all, one, run } from '@/database/query'
 import { nullIfSlow } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { isJobAllocated, LoadJobDetails } from '@/server/jobs'
@@ -93,4 +93,24 @@ async function forgetIfRecalled(jobId: string) {
 export async function forgetRecalledJobs(listedIds: readonly string[]) {
   const unlisted = (await readAcceptedJobs()).filter(id => !listedIds.includes(id))
   await nullIfSlow(Promise.all(unlisted.map(forgetIfRecalled)))
+}
+
+/**
+ * Deletes a job on hold that the office has given to somebody else, and tells whether it did. A job of which the server
+ * lacks something stays.
+ */
+export async function forgetGivenAway(jobId: string): Promise<boolean> {
+  if ((await nullIfFailed(isJobAllocated(jobId))) !== false) return false
+  return transaction(async tx => {
+    const unsent = tx
+      .selectFrom('photos')
+      .select('id')
+      .where('jobid', '=', jobId)
+      .where('synced', '=', 'false')
+      .limit(1)
+    const failed = failure('forgetGivenAway', `Failed to look for photos of job ${jobId}`, 203)
+    if ((await judgeCopy(jobId, tx)) !== 'sent' || (await one(unsent, failed))) return false
+    await deleteForeignJob(jobId, tx)
+    return true
+  })
 }
