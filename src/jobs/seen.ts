@@ -71,18 +71,22 @@ export async function describeJob(jobId: string, on: Queries, copyId?: number): 
 /** `onServer` is what the server is known to have: the work at some wheels, and the entries where they are given. */
 export async function noteSeen(jobId: string, seen: Seen | null, onServer: Partial<Described>, tx: Queries) {
   if (!seen) return
-  const wheels = Object.keys((await describeJob(jobId, tx)).work)
-  const work = { ...Object.fromEntries(wheels.map(wheel => [wheel, null])), ...seen.work, ...onServer.work }
   await changeJob(
     jobId,
-    { seen: JSON.stringify({ ...seen, ...onServer, work }) },
+    { seen: JSON.stringify({ ...seen, ...onServer, work: { ...seen.work, ...onServer.work } }) },
     failure('noteSeen', 'Failed to note what was seen of a job', 202),
     tx,
   )
 }
 
 /** Notes the wheels that have work now: what is deleted there later must not count as never seen here. */
-export const noteWheels = async (jobId: string, tx: Queries) => noteSeen(jobId, await readSeen(jobId, tx), {}, tx)
+export async function noteWheels(jobId: string, tx: Queries) {
+  const seen = await readSeen(jobId, tx)
+  if (!seen) return
+  const wheels = Object.keys((await describeJob(jobId, tx)).work)
+  const work = { ...Object.fromEntries(wheels.map(wheel => [wheel, null])), ...seen.work }
+  await noteSeen(jobId, { ...seen, work }, {}, tx)
+}
 
 /** Notes that the server has got a copy of the job. Work that is missing there was deleted, and stays the fitter's. */
 export async function noteSent(jobId: string, copyId: number, order: Order, tx: Queries) {
