@@ -292,6 +292,18 @@ test('a record of the server that can not be read keeps no work on the device', 
   expect(await onServer()).toContain('B1 11')
 })
 
+test('a job that has ended on the server ends here, also if the record of it can not be read', async () => {
+  await states['paused and waiting']!()
+  const job = await LoadJobDetails(jobId)
+  await answers('/TabletAPI/GetJobDetails_ForJobId', { ...job, jobStatusId: 13, scheduledDate: 'soon' })
+  await upload()
+  expect([await rows('select status from jobs'), await rows('select id from uploadqueue'), told().length]).toEqual([
+    [[12]],
+    [],
+    1,
+  ])
+})
+
 const findVehicle = '/TabletAPI/GetVehicle_ForVrmAndFleetNumber'
 test.each([
   ['the fitter has not', 'finds it', false, '10009', 'null'],

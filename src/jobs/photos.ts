@@ -83,6 +83,12 @@ export const AddOrUpdateJobPhoto_MultipleDetails = async (
 const selectPhotos = (jobId: string, on: Queries) =>
   on.selectFrom('photos').selectAll().where('jobid', '=', jobId).orderBy('id')
 
+export const hasUnsentPhotos = async (jobId: string, on: Queries): Promise<boolean> =>
+  (await one(
+    on.selectFrom('photos').select('id').where('jobid', '=', jobId).where('synced', '=', 'false').limit(1),
+    failure('hasUnsentPhotos', `Failed to look for unsent photos of job ${jobId}`, 203),
+  )) !== null
+
 export const GetPhotoDetailsByJobId = (jobId: string, on: Queries = database) =>
   all(selectPhotos(jobId, on), failure('GetPhotoDetailsByJobId', `Failed to find photos for job ${jobId}`, 201))
 

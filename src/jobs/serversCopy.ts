@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
-import { database, transaction, type Queries } from '@/database/connection'
-import { failure } from '@/database/log'
+import { database, StatementFailed, transaction, type Queries } from '@/database/connection'
+import { failure, Reported } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { textOr } from '@/database/rows'
 import type { Value } from '@/database/schema/columns'
@@ -10,6 +10,7 @@ import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
 import { renewCopies } from '@/upload/snapshots'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { currentJob } from './currentJob'
+import { hasUnsentPhotos } from './photos'
 import { buildRow, jobRow, SaveWorkItemDetailsLocally, storeJob, workItemRow, type WorkItemRow } from './saveLocally'
 import {
   describeJob,
@@ -112,6 +113,16 @@ const listedWork = ({ workItemList }: ServerJobRecord) =>
 
 /** An unreadable record is logged, and nothing of it is taken. */
 const readRow = (job: ServerJobRecord) => buildRow(() => jobRow(job), 'takeServersCopy')
+
+/** Where the server's record can't be read, the device goes by its own copy, for which `answer` stands. */
+async function unlessUnreadable<Answer>(answer: Answer, compare: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await compare()
+  } catch (error) {
+    if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error
+    return answer
+  }
+}
 
 /** Gives the server's work items as rows, each with the device's own. */
 async function pairWork(job: ServerJobRecord, held: readonly WorkItem[], tx: Queries) {
@@ -288,42 +299,31 @@ export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
  * the answer is false: the upload has to wait until the fitter leaves the job.
  */
 export const keepOthersWork = (job: ServerJobRecord): Promise<boolean> =>
-  transaction(async tx => {
-    const jobId = String(job.jobId)
-    const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
-    const seen = await readSeen(jobId, tx)
-    const places = new Set(await serversPlaces(jobId, await placesWithNews(job, held, tx), seen, tx))
-    const orderChanges = await readOrderChanges(job, seen, tx)
-    const hasNews = places.size > 0 || orderChanges.length > 0
-    if (hasNews && currentJob().id === jobId) return false
-    await renewOrder(jobId, orderChanges, tx)
-    if (places.size) {
-      await renewJob(job, 'own', tx)
-      await renewWork(job, places, held, tx)
-    }
-    await noteTaken(job, places, seen, tx)
-    return true
-  })
-
-/**
- * Tells whether the fitter has entered something since the server last had the job, and the server lacks it. It can have
- * got that from an upload whose answer was lost.
- */
-export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promise<boolean> {
-  const jobId = String(job.jobId)
-  const row = await one(
-    tx
-      .selectFrom('jobs')
-      .select([...orderColumns, 'synced', 'resting'])
-      .where('id', '=', jobId),
-    notRenewed,
+  unlessUnreadable(true, () =>
+    transaction(async tx => {
+      const jobId = String(job.jobId)
+      const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
+      const seen = await readSeen(jobId, tx)
+      const places = new Set(await serversPlaces(jobId, await placesWithNews(job, held, tx), seen, tx))
+      const orderChanges = await readOrderChanges(job, seen, tx)
+      const hasNews = places.size > 0 || orderChanges.length > 0
+      if (hasNews && currentJob().id === jobId) return false
+      await renewOrder(jobId, orderChanges, tx)
+      if (places.size) {
+        await renewJob(job, 'own', tx)
+        await renewWork(job, places, held, tx)
+      }
+      await noteTaken(job, places, seen, tx)
+      return true
+    }),
   )
-  if (!row) return false
-  const photos = tx.selectFrom('photos').select('id').where('jobid', '=', jobId).where('synced', '=', 'false').limit(1)
-  if (await one(photos, notRenewed)) return true
-  if (row.synced === 'true' && row.resting === 'true') return false
+
+/** Tells whether the server's copy lacks something that was entered here since the server last had the job. */
+async function lacksEntries(job: ServerJobRecord, tx: Queries): Promise<boolean> {
+  const jobId = String(job.jobId)
   const seen = await readSeen(jobId, tx)
-  if (!seen) return true
+  const row = await one(tx.selectFrom('jobs').select(orderColumns).where('id', '=', jobId), notRenewed)
+  if (!seen || !row) return true
   const { work, entries } = await describeJob(jobId, tx)
   const theirs = readRow(job)
   const lacksEntry = ([column, value]: [string, Value]) =>
@@ -338,4 +338,16 @@ export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promi
   const hasChanged = (wheel: string | null) => work[wheel ?? ''] !== seen.work[wheel ?? '']
   const hasDeletion = Object.keys(seen.work).some(wheel => seen.work[wheel] && !work[wheel])
   return hasDeletion || held.some(item => hasChanged(item.wheelposition) && isMissing(item))
+}
+
+/**
+ * Tells whether the fitter has entered something that the server lacks. The server can have got it from an upload whose
+ * answer was lost.
+ */
+export async function hasUnsentEntries(job: ServerJobRecord, tx: Queries): Promise<boolean> {
+  const jobId = String(job.jobId)
+  if (await hasUnsentPhotos(jobId, tx)) return true
+  const held = await one(tx.selectFrom('jobs').select(['synced', 'resting']).where('id', '=', jobId), notRenewed)
+  if (!held || (held.synced === 'true' && held.resting === 'true')) return false
+  return unlessUnreadable(true, () => lacksEntries(job, tx))
 }

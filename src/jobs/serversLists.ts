@@ -1,13 +1,14 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
-import { all, one, run } from '@/database/query'
+import { all, run } from '@/database/query'
 import { nullIfSlow } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
 import { isJobAllocated, LoadJobDetails } from '@/server/jobs'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { GetIdsOfJobsOnHold, hasEnded, isClosed, isToDo } from './lists'
 import { GetListOfJobIds_ForListOfStatusIds } from './lookups'
+import { hasUnsentPhotos } from './photos'
 import { deleteForeignJob } from './rejection'
 import { judgeCopy } from './serversCopy'
 
@@ -25,7 +26,7 @@ interface ListedJob {
   jobStatusId: number
 }
 
-const isBegun = (status: number) => [JobStatus.Started, JobStatus.Paused, JobStatus.Resumed].some(id => id === status)
+const begunStatuses: readonly number[] = [JobStatus.Started, JobStatus.Paused, JobStatus.Resumed]
 
 /**
  * Gives jobs that the office has opened again, for a correction, the server's status. Without it they would stand in no
@@ -40,7 +41,7 @@ export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly st
       await run(
         tx
           .updateTable('jobs')
-          .set({ status: jobStatusId, begun: isBegun(jobStatusId) ? 'true' : null })
+          .set({ status: jobStatusId, begun: begunStatuses.includes(jobStatusId) ? 'true' : null })
           .where('id', '=', String(jobId))
           .where('status', '=', JobStatus.Sent),
         failure('reopenJobs', `Failed to reopen job ${jobId}`, 202),
@@ -102,14 +103,7 @@ export async function forgetRecalledJobs(listedIds: readonly string[]) {
 export async function forgetGivenAway(jobId: string): Promise<boolean> {
   if ((await nullIfFailed(isJobAllocated(jobId))) !== false) return false
   return transaction(async tx => {
-    const unsent = tx
-      .selectFrom('photos')
-      .select('id')
-      .where('jobid', '=', jobId)
-      .where('synced', '=', 'false')
-      .limit(1)
-    const failed = failure('forgetGivenAway', `Failed to look for photos of job ${jobId}`, 203)
-    if ((await judgeCopy(jobId, tx)) !== 'sent' || (await one(unsent, failed))) return false
+    if ((await judgeCopy(jobId, tx)) !== 'sent' || (await hasUnsentPhotos(jobId, tx))) return false
     await deleteForeignJob(jobId, tx)
     return true
   })

@@ -1,8 +1,8 @@
 import { alert } from '@/device/prompts'
 import { isBehindInspections } from '@/audits/together'
-import { database, StatementFailed, whenCommitted, type Queries } from '@/database/connection'
+import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
-import { CreateLogEntry, failure, logInfo, logFailure, Reported, timedFault } from '@/database/log'
+import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
 import { isServerId } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { isClosed } from '@/jobs/lists'
@@ -204,16 +204,6 @@ function vehicleToSend({ vehicleid, osvaxleconfig }: QueuedJobDetails['job'], se
 const isOpenHere = async (item: QueuedItem) =>
   currentJob().id === item.jobid && !(await hasLaterItem(item, database, ['complete', 'cancel']))
 
-/** Tells whether the job can be sent now. If the server's record can't be read, the job goes out as it is. */
-async function isFreeToGo(serversJob: ServerJobRecord): Promise<boolean> {
-  try {
-    return await keepOthersWork(serversJob)
-  } catch (error) {
-    if (!(error instanceof Reported) || error.cause instanceof StatementFailed) throw error
-    return true
-  }
-}
-
 /** Sends a job as it was when the fitter paused or completed it, but with the vehicle that it has now. */
 export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Promise<Outcome> {
   const { itemid, jobid } = item
@@ -225,7 +215,7 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   if (serversJob && isClosed(serversJob))
     return !isCancelled && (await isOpenHere(item)) ? keep : endAsOnServer(item, serversJob)
   if (serversJob) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, serversJob)
-  if (serversJob && !(await isFreeToGo(serversJob))) return keep
+  if (serversJob && !(await keepOthersWork(serversJob))) return keep
 
   const details = await ReadJobDetailsFromQueue(itemid!, isComplete)
   if (!details) {
