@@ -69,6 +69,9 @@ export async function judgeCopy(jobId: string, on: Queries = database): Promise<
   return waiting ? 'own' : 'sent'
 }
 
+/** Tells whether the server has all of a job that rests here, and nothing of it waits. */
+export const hasServerAll = async (jobId: string, on: Queries = database) => (await judgeCopy(jobId, on)) === 'sent'
+
 /**
  * If one of these columns differs, somebody else has worked on the item. The server has all of them from each upload.
  */

@@ -10,7 +10,7 @@ import { GetIdsOfJobsOnHold, hasEnded, isClosed, isToDo } from './lists'
 import { GetListOfJobIds_ForListOfStatusIds } from './lookups'
 import { hasUnsentPhotos } from './photos'
 import { deleteForeignJob } from './rejection'
-import { judgeCopy } from './serversCopy'
+import { hasServerAll } from './serversCopy'
 
 // What the server's lists tell about jobs that the device has: others can have opened them again, ended them, or taken
 // them back.
@@ -50,12 +50,12 @@ export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly st
   })
 
 async function endIfClosed(jobId: string) {
-  if ((await judgeCopy(jobId)) !== 'sent') return
+  if (!(await hasServerAll(jobId))) return
   const job = await nullIfFailed(LoadJobDetails(jobId))
   if (!job || !isClosed(job)) return
   await transaction(async tx => {
     // The fitter can have resumed it meanwhile.
-    if ((await judgeCopy(jobId, tx)) === 'sent') await AddJobToUploadQueue(jobId, false, tx)
+    if (await hasServerAll(jobId, tx)) await AddJobToUploadQueue(jobId, false, tx)
   })
 }
 
@@ -103,7 +103,7 @@ export async function forgetRecalledJobs(listedIds: readonly string[]) {
 export async function forgetGivenAway(jobId: string): Promise<boolean> {
   if ((await nullIfFailed(isJobAllocated(jobId))) !== false) return false
   return transaction(async tx => {
-    if ((await judgeCopy(jobId, tx)) !== 'sent' || (await hasUnsentPhotos(jobId, tx))) return false
+    if (!(await hasServerAll(jobId, tx)) || (await hasUnsentPhotos(jobId, tx))) return false
     await deleteForeignJob(jobId, tx)
     return true
   })
