@@ -228,3 +228,15 @@ test('jobs that were worked at are signed, and some are awkward to store', () =>
     paused.findIndex(({ WorkItemId }) => WorkItemId === ParentWorkItemId) > place
   expect(paused.some(parentComesLater)).toBe(true)
 })
+
+test('the id of deleted work is never given to other work', () => {
+  const ask = company()
+  const push = (work?: object) => {
+    const list = work && { 'workItemList[]': JSON.stringify({ WorkItemTypeId: 1, WheelPosition: 'A1', ...work }) }
+    const answer = ask('/TabletAPI/CompleteOrPauseJob', { jobId: 50_013, sigImage_Fitter: null, ...list })
+    return Number(Object.keys(JSON.parse(answer as string) as object)[0])
+  }
+  const first = push({ Tablet_WorkItemId: 1 })
+  push()
+  expect(push({ Tablet_WorkItemId: 2 })).toBe(first + 1)
+})

@@ -33,11 +33,19 @@ export class Company {
    */
   private readonly jobsOfDevices = new Map<string, SampleJob>()
 
+  private lastWorkItemId: number
+
   constructor(vehicles: number) {
     this.vehicles = sampleVehicles(vehicles)
     this.jobs = sampleJobs(this.vehicles)
     this.photos = samplePhotos(this.jobs)
+    this.lastWorkItemId = Math.max(
+      ...this.jobs.flatMap(({ workItemList }) => workItemList.map(({ WorkItemId }) => WorkItemId)),
+    )
   }
+
+  /** Counts on, so that the id of deleted work is never given again. */
+  readonly nextWorkItemId = () => ++this.lastWorkItemId
 
   job(id: unknown): SampleJob {
     const job = this.jobs.find(({ jobId }) => jobId === Number(id))

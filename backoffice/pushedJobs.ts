@@ -53,12 +53,12 @@ const details = (form: Form): Partial<SampleJob> => ({
 
 /**
  * Makes the pushed work items into those of the server. One that the server has already keeps its id, and a new one
- * gets the next free id. `ids` has the server's id for each id of the device.
+ * gets the next id. `ids` has the server's id for each id of the device.
  */
-function readWork({ jobId }: SampleJob, pushed: readonly PushedWork[], firstFree: number) {
+function readWork({ jobId }: SampleJob, pushed: readonly PushedWork[], nextId: () => number) {
   const ids = new Map<number, number>()
   for (const { WorkItemId = 0, Tablet_WorkItemId } of pushed)
-    ids.set(Tablet_WorkItemId, WorkItemId > 0 ? WorkItemId : firstFree++)
+    ids.set(Tablet_WorkItemId, WorkItemId > 0 ? WorkItemId : nextId())
   const workItemList = pushed.map(item =>
     workItem(jobId, 0, item.WorkItemTypeId!, item.WheelPosition!, {
       ...item,
@@ -77,8 +77,7 @@ function readWork({ jobId }: SampleJob, pushed: readonly PushedWork[], firstFree
 export function keepPushedJob(company: Company, form: Form): string {
   const job = company.job(form.jobId)
   if ([11, 12, 13].includes(job.jobStatusId)) throw new Refusal(409, 'Already completed')
-  const usedIds = company.jobs.flatMap(({ workItemList }) => workItemList.map(({ WorkItemId }) => WorkItemId))
-  const { ids, workItemList } = readWork(job, listOf(form['workItemList[]']), Math.max(...usedIds) + 1)
+  const { ids, workItemList } = readWork(job, listOf(form['workItemList[]']), company.nextWorkItemId)
   company.changeJob(job.jobId, {
     ...details(form),
     ...(form.sigFitter_Name !== undefined && signatures(form)),

@@ -7,7 +7,9 @@ import { schema } from './schema/schema'
 test('a new database has every table, and rows only in three', async () => {
   useMemory()
   await SetupDatabase()
-  const tables = (await rows(`select name from sqlite_master where type = 'table'`)).map(([name]) => String(name))
+  const tables = (await rows(`select name from sqlite_master where type = 'table' and name not like 'sqlite%'`)).map(
+    ([name]) => String(name),
+  )
   expect(new Set(tables)).toEqual(new Set(Object.keys(schema)))
   const filled = []
   for (const table of tables) {

@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import type { Queries } from './connection'
+import { findReusedIds } from './idsOnce'
 import type { Column, Table } from './schema/columns'
 import { tableNames, tableOf, type TableName } from './schema/schema'
 
@@ -29,10 +30,13 @@ export async function tableExists(name: TableName, on: Queries): Promise<boolean
   return rows.length > 0
 }
 
-/** Whether the database has every column of the schema. */
+/** Whether the database has every column of the schema, and gives ids as the schema says. */
 export async function isComplete(on: Queries): Promise<boolean> {
   const { rows } = await sql<{ column: string }>`select t.name || '.' || c.name as column
     from sqlite_master t, pragma_table_info(t.name) c where t.type = 'table'`.execute(on)
   const present = new Set(rows.map(({ column }) => column))
-  return tableNames.every(name => Object.keys(tableOf(name).columns).every(column => present.has(`${name}.${column}`)))
+  return (
+    tableNames.every(name => Object.keys(tableOf(name).columns).every(column => present.has(`${name}.${column}`))) &&
+    !(await findReusedIds(on)).length
+  )
 }

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
-import { keep, rows, useCreated, useMemory } from '~test/database'
+import { breakAfter, keep, mend, rows, useCreated, useMemory } from '~test/database'
 import { build } from '@/device/build'
 import { prompts } from '@/device/prompts'
 import { device } from '@/device/stores'
+import { database, transaction } from './connection'
+import { giveIdsOnce } from './idsOnce'
+import { isComplete } from './tables'
 import { UpdateDatabase } from './upgrade'
 
 /** What each version brought: columns, and whole tables. Newest last. */
@@ -217,4 +220,51 @@ test('a failure undoes everything, is logged and told', async () => {
   expect(prompts).toMatchObject([
     { text: 'An error has occured when trying to update the database to the latest version.' },
   ])
+})
+
+const onceTables = ['workitems', 'photos', 'uploadqueue']
+
+/** Declares the tables as older versions did. */
+async function giveIdsAgain() {
+  await rows('pragma writable_schema = on')
+  await rows(`update sqlite_master set sql = replace(sql, ' autoincrement', '')`)
+  await rows('pragma writable_schema = reset')
+  await rows('delete from sqlite_sequence')
+}
+
+test('from a version that gave ids again: all rows stay, and new ones get ids that nothing names', async () => {
+  const content = async () => {
+    const tables = []
+    for (const table of [...onceTables, 'queue_photos']) tables.push(await rows(`select * from ${table} order by id`))
+    return [tables, await rows(`select name from sqlite_master where type = 'index' order by 1`)]
+  }
+  useCreated()
+  await giveIdsAgain()
+  await rows(`alter table photos add column later default 'x'`)
+  await rows('create index index_photos on photos (jobid)')
+  await rows(`insert into workitems (id, jobid, parentworkitemid) values (3, '77', null), (5, '77', 9)`)
+  await rows(`insert into photos (id, jobid, image, later) values (2, '77', 'data:', 'y'), (4, '78', null, null)`)
+  await rows(`insert into queue_photos (localid) values (6), (null)`)
+  await rows(`insert into uploadqueue (id, type) values (8, 'Pause')`)
+  const before = await content()
+  const old = keep()
+
+  for (let statements = 0, hasBroken = true; hasBroken; statements++) {
+    useMemory(old)
+    breakAfter(statements, 'the page is closed')
+    await transaction(giveIdsOnce).catch(() => {})
+    hasBroken = mend()
+    expect(await content()).toEqual(before)
+    expect(await isComplete(database)).toBe(!hasBroken)
+  }
+  await UpdateDatabase(build.CURRENT_VERSION, build.CURRENT_VERSION)
+  expect(await content()).toEqual(before)
+  expect(await rows('pragma integrity_check')).toEqual([['ok']])
+  const nextIds = []
+  for (const table of onceTables) {
+    await rows(`delete from ${table}`)
+    nextIds.push(...(await rows(`insert into ${table} (jobid) values ('79') returning id`)).flat())
+  }
+  expect(nextIds).toEqual([10, 7, 9])
+  expect(await rows('select later from photos')).toEqual([['x']])
 })

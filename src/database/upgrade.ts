@@ -2,6 +2,7 @@ import { sql } from 'kysely'
 import { device } from '@/device/stores'
 import { transaction, type Queries } from './connection'
 import { addDatingRows, UpdateTableNameTranslations } from './dating'
+import { giveIdsOnce } from './idsOnce'
 import { CreateLogEntry, message, logFailure } from './log'
 import { run } from './query'
 import { tableNames } from './schema/schema'
@@ -78,6 +79,7 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
         if (name === 'cache_otclinks' && added.includes('ipc')) await forgetProductLinks(tx)
         if (name === 'cache_vehiclecheckanswers' && added.includes('userid')) await claimVehicleCheckAnswers(tx)
       }
+      await giveIdsOnce(tx)
       await addDatingRows(tx)
       if (comesFrom(versionsThatQueueLostAxles)) await dropAxlesWithoutVehicle(tx)
       await RunRequiredFunctions(

@@ -47,13 +47,11 @@ export const hold = (follows: Outcome['follows']): Outcome => ({ follows })
  * Items that the server can have while the device still has them in its queue: the one that is being sent, and those
  * whose outcome could not be stored, with that outcome.
  */
-export const underWay = new Map<string, Outcome | null>()
+export const underWay = new Map<number, Outcome | null>()
 whenAnotherOpens(() => underWay.clear())
 
-/** Ids are given again, so the key of an item in `underWay` has its date too. */
-export const keyUnderWay = ({ id, createddate }: { id: number; createddate: number }) => `${id} ${createddate}`
 /** A condition for queries of `uploadqueue`. */
-export const isUnderWay = () => sql<SqlBool>`id || ' ' || createddate in ${listOfValues([...underWay.keys()])}`
+export const isUnderWay = () => sql<SqlBool>`id in ${listOfValues([...underWay.keys()])}`
 
 /** The server itself has refused the call. No answer, or one of a gateway, says nothing about what was sent. */
 export const isRefusal = ({ status }: CallFailed) => status >= 400 && !isUnansweredStatus(status)

@@ -14,7 +14,6 @@ import {
   isTrouble,
   isUnheard,
   keep,
-  keyUnderWay,
   remove,
   tryAgain,
   underWay,
@@ -187,18 +186,17 @@ async function findOutcome(item: Item): Promise<Outcome> {
 
 /** What could not be stored after an answer is stored by the next uploads, and the item is not sent again. */
 async function ProcessQueueItem(item: Item): Promise<Outcome> {
-  const key = keyUnderWay(item)
-  const unstored = underWay.get(key) ?? null
-  underWay.set(key, unstored)
+  const unstored = underWay.get(item.id) ?? null
+  underWay.set(item.id, unstored)
   try {
     const outcome = unstored ?? (await findOutcome(item))
-    if (!outcome.counted) underWay.set(key, outcome)
+    if (!outcome.counted) underWay.set(item.id, outcome)
     await applyOutcome(outcome, item)
-    underWay.delete(key)
+    underWay.delete(item.id)
     return outcome
   } catch (error) {
-    if (!underWay.get(key)) {
-      underWay.delete(key)
+    if (!underWay.get(item.id)) {
+      underWay.delete(item.id)
       throw error
     }
     // This can last for hours, and the item must not be given up by then: the server has it.

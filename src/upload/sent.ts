@@ -9,8 +9,8 @@ export interface WorkItemIds {
 }
 
 /**
- * Stores the server's ids in the work items and in their copies that wait for upload. The job's id is checked too: if
- * an item was deleted, its local id can belong to work of another job by now.
+ * Stores the server's ids in the work items and in their copies that wait for upload. The job's id is checked too: in
+ * copies from before an update of the app, the local id of deleted work can be that of another job's by now.
  */
 export const UpdateWorkItemApiIds = (ids: readonly WorkItemIds[], jobId: string, on: Queries = database) =>
   transaction(async tx => {

@@ -13,7 +13,7 @@ export interface Column<T extends Value = Value> {
 
 export interface Table {
   /** The first column is the key. */
-  readonly key: 'unique' | 'integer primary key' | 'primary key'
+  readonly key: 'unique' | 'integer primary key' | 'integer primary key autoincrement' | 'primary key'
   readonly columns: Readonly<Record<string, Column>>
 }
 
@@ -33,4 +33,6 @@ const table =
 
 export const keyed = table('unique')
 export const numbered = table('integer primary key')
+/** SQLite gives the ids of deleted rows again, but not in these tables. */
+export const numberedOnce = table('integer primary key autoincrement')
 export const named = table('primary key')

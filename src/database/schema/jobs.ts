@@ -1,4 +1,4 @@
-import { any, flag, keyed, named, number, numbered, text, withDefault } from './columns'
+import { any, flag, keyed, named, number, numberedOnce, text, withDefault } from './columns'
 import { workDone } from './workDone'
 
 export const jobTables = {
@@ -87,7 +87,7 @@ export const jobTables = {
     seen: text,
   }),
 
-  workitems: numbered({
+  workitems: numberedOnce({
     id: number,
     apiid: any,
     workitemtypeid: number,
@@ -100,7 +100,7 @@ export const jobTables = {
     lostposition: text,
   }),
 
-  photos: numbered({
+  photos: numberedOnce({
     id: number,
     jobid: text,
     apiid: any,

@@ -1,8 +1,8 @@
-import { any, flag, keyed, number, numbered, text, withDefault } from './columns'
+import { any, flag, keyed, number, numbered, numberedOnce, text, withDefault } from './columns'
 import { workDone } from './workDone'
 
 export const queueTables = {
-  uploadqueue: numbered({
+  uploadqueue: numberedOnce({
     id: number,
     createddate: number,
     jobid: text,

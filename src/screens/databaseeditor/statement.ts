@@ -6,7 +6,7 @@ import type { Choice } from '@/database/query'
 export async function LoadTables(): Promise<Choice[]> {
   const { rows } = await sql<{
     name: string
-  }>`select name from sqlite_master where type = 'table' order by name`.execute(database)
+  }>`select name from sqlite_master where type = 'table' and name not like 'sqlite%' order by name`.execute(database)
   return rows.map(({ name }) => ({ value: name, text: name.toUpperCase() }))
 }
 
