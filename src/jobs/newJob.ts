@@ -7,7 +7,7 @@ import type { Schema } from '@/database/schema/schema'
 import { companySettings } from '@/server/companySettings'
 import { AddNewJobToUploadQueue, type MadeJob } from '@/upload/newJobs'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
-import { describeJob, noteSeen, nothingSeen, orderOf, withOrder } from './seen'
+import { noteStored } from './seen'
 
 /**
  * Stores a job that the fitter makes, queues it for the server, and gives its id. `own` has values that only jobs of
@@ -40,7 +40,7 @@ export const CreateNewJob = (
       failure('CreateNewJob', 'Failed to store the new job', 201),
     )
     // The server makes the job as it is now.
-    await noteSeen(id, withOrder(nothingSeen, orderOf({ location })), await describeJob(id, tx), tx)
+    await noteStored(id, [], tx)
     await run(tx.deleteFrom('currentjob_latesttyrevalues'), {
       ...failure('CreateNewJob', 'Failed to clear down existing job details', 204),
       alert: 'Failed to clear down existing job details',

@@ -20,7 +20,7 @@ import {
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { CheckIfJobExists } from './lookups'
-import { describeJob, noteSeen, nothingSeen, orderOf, withOrder } from './seen'
+import { listedWork, noteStored } from './seen'
 import { GetWorkItemId_ForApiId } from './workItems'
 
 /** Gives milliseconds, or 0 without a date. */
@@ -140,7 +140,10 @@ export function buildRow<Row>(row: () => Row, location: string): Row {
   }
 }
 
-function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWorkItemRecord[] {
+/** An unreadable record is logged, and nothing of it is taken. */
+export const readRow = (job: ServerJobRecord) => buildRow(() => jobRow(job), 'takeServersCopy')
+
+export function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly ServerWorkItemRecord[] {
   const ids = new Set(items.map(({ WorkItemId }) => WorkItemId))
   const hasParentInList = ({ ParentWorkItemId }: ServerWorkItemRecord) => ids.has(ParentWorkItemId!)
   const withoutParent = items.filter(item => !hasParentInList(item))
@@ -198,8 +201,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       job.torqueWrenchNumber ?? '',
       tx,
     )
-    const jobId = String(job.jobId)
-    await noteSeen(jobId, withOrder(nothingSeen, orderOf(row)), await describeJob(jobId, tx), tx)
+    await noteStored(String(job.jobId), listedWork(job), tx)
     return true
   }, on)
 

@@ -1,97 +1,194 @@
-import type { Selectable } from 'kysely'
-import type { Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { all, one, raw } from '@/database/query'
+import type { Queries } from '@/database/connection'
 import type { Value } from '@/database/schema/columns'
-import type { Schema } from '@/database/schema/schema'
-import { describeEntries, describeWork } from '@/upload/snapshotLists'
+import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
+import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
+import { valuesOfWork } from '@/upload/snapshotLists'
 import { changeJob } from './updates'
+import { placeOf } from './workItems'
 
-/** Columns of a job that the fitter fills in and the office can change too. */
-export const orderColumns = ['ordernumber', 'thirdpartyref', 'location'] as const
-export type OrderColumn = (typeof orderColumns)[number]
-type Order = Record<OrderColumn, string>
+// A job's content is the work at each wheel, and the values for the whole job. It has no ids. The job remembers it twice:
+// as the server last showed or got it, and as the device had it then.
 
-export const orderOf = (job: Partial<Pick<Selectable<Schema['jobs']>, OrderColumn>>): Order => ({
-  ordernumber: job.ordernumber ?? '',
-  thirdpartyref: job.thirdpartyref ?? '',
-  location: job.location ?? '',
-})
+/** What the server gives back of a work item, in the server's own names and without what is empty. */
+export type ServersWork = Readonly<Record<string, string>>
 
-/** A job as values that can be compared. */
-interface Described {
-  /** The work at each wheel. */
-  work: Record<string, string>
-  /** What was entered for the job as a whole, by column. */
-  entries: Record<string, Value>
+interface Content<Work> {
+  work: Record<string, Work | undefined>
+  values: Record<string, string | undefined>
 }
 
-/** What the device has seen of a job. This tells what the fitter has changed since, and what somebody else has. */
 export interface Seen {
-  /**
-   * The work at each wheel that ever had some here, as the server last had it. Null means that the server may not have
-   * got it.
-   */
-  work: Record<string, string | null>
-  /** What was entered for the job as a whole, as the server last had it. */
-  entries?: Described['entries']
-  /** The order as the server last had it. */
-  order: Partial<Order>
-  /** The order as it was sent since. */
-  sentOrder: Partial<Order>
+  onServer: Content<readonly ServersWork[]>
+  onDevice: Content<string>
 }
 
-export const nothingSeen: Seen = { work: {}, order: {}, sentOrder: {} }
+export const nothingSeen: Seen = { onServer: { work: {}, values: {} }, onDevice: { work: {}, values: {} } }
 
-/** The server has these values now. What was sent before is out of date once it has others than before. */
-export function withOrder(seen: Seen, order: Order): Seen {
-  const unchanged = orderColumns.filter(column => order[column] === seen.order[column])
-  const sentOrder = Object.fromEntries(unchanged.map(column => [column, seen.sentOrder[column]]))
-  return { ...seen, order, sentOrder }
+const asText = (value: Value | boolean | undefined) => (isSet(value as Id) ? decodeText(String(value)).trim() : '')
+const comparable = {
+  text: (value: Value) => asText(value).toLowerCase(),
+  /** For a value that was not entered the server has 0 or -1. */
+  number: (value: Value) => (Number(value) > 0 ? String(wholeNumber(value)) : ''),
+  /** The server has whole seconds. */
+  time: (value: Value) => (Number(value) > 0 ? String(Math.floor(Number(value) / 1000)) : ''),
+  flag: (value: Value) => String(value === 'true'),
 }
+
+/** The values for the whole job that the fitter enters. */
+const enteredValues = {
+  ordernumber: 'text',
+  thirdpartyref: 'text',
+  location: 'text',
+  mileage: 'number',
+  mileagenotavailable: 'flag',
+  adminfee: 'flag',
+  sitecharge: 'flag',
+  dayrate: 'flag',
+  nightrate: 'flag',
+  drivername: 'text',
+  drivertelephone: 'text',
+  signaturestimestamp: 'time',
+  fitternotes: 'text',
+  rates_LabourCharge: 'flag',
+  additionalEmailDestination: 'text',
+} as const
+
+const jobValues = {
+  ...enteredValues,
+  companyjobid: 'text',
+  scheduleddate: 'time',
+  starteddate: 'time',
+  additionaldetails: 'text',
+  externaljobid: 'text',
+  TyreReportMandatory: 'flag',
+} as const
+
+export const isEntered = (column: string) => column in enteredValues
+
+/** Gives what a row of a job, or of a copy, has of the values. */
+export const describeValues = (row: Partial<Record<string, Value>>): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(jobValues).flatMap(([column, kind]) =>
+      row[column] === undefined ? [] : [[column, comparable[kind](row[column])]],
+    ),
+  )
+
+const comparedFields = [
+  'WorkItemTypeId',
+  'IsParent',
+  'SwapFromPosition',
+  'TyreRemovalReason',
+  'TyreBrandId',
+  'TyreSizeId',
+  'TyrePatternId',
+  'IsNew',
+  'IsRemould',
+  'LoadSpeedIndex',
+  'SpeedRating',
+  'DotCode',
+  'OtcReference',
+  'TreadDepth_Outer',
+  'TreadDepth_Middle',
+  'TreadDepth_Inner',
+  'TreadDepth_RegroovedTo',
+  'Pressure',
+  'TorquedTo',
+  'Quantity',
+  'Barcode',
+  'SerialNumber',
+  'CasingBarcode',
+  'CasingDestinationId',
+  'Comments',
+  'WheelRemoved',
+  'NoTyreRemoved',
+  'CompletedDate',
+] as const satisfies (keyof ServerWorkItemRecord)[]
+
+/** A work item of the server, or one that was made for it. */
+export type WorkRecord = Partial<Record<keyof ServerWorkItemRecord | 'Tablet_WorkItemId', Value | boolean>>
+
+export function describeRecord(item: WorkRecord): ServersWork {
+  const fields = comparedFields.flatMap(field => {
+    const text = asText(item[field]).toLowerCase()
+    if (!text || text === 'false' || Number(text) <= 0) return []
+    // Work that was saved again is done as before.
+    return [[field, field === 'CompletedDate' ? 'done' : text]]
+  })
+  return Object.fromEntries(fields) as ServersWork
+}
+
+export const placeOfRecord = ({ WheelPosition, WorkItemId, Tablet_WorkItemId }: WorkRecord) =>
+  placeOf({ wheelposition: WheelPosition as string, apiid: WorkItemId as Id, id: Tablet_WorkItemId as Id })
+
+export function describeRecords(items: readonly WorkRecord[]): Seen['onServer']['work'] {
+  const work: Record<string, ServersWork[]> = {}
+  for (const item of items) (work[placeOfRecord(item)] ??= []).push(describeRecord(item))
+  return work
+}
+
+/** The server marks work that is gone with this position. */
+export const listedWork = ({ workItemList }: Pick<ServerJobRecord, 'workItemList'>) =>
+  (workItemList ?? []).filter(({ WheelPosition }) => WheelPosition !== 'DELETE')
 
 const notRead = failure('readSeen', 'Failed to read what was seen of a job', 203)
 
-/** Null for a job that was on the device before an update of the app brought the column. */
+/** Null for a job that has no such note, or the one of an earlier version. */
 export async function readSeen(jobId: string, on: Queries): Promise<Seen | null> {
   const job = await one(on.selectFrom('jobs').select('seen').where('id', '=', jobId), notRead)
-  return job?.seen ? (JSON.parse(job.seen) as Seen) : null
+  const seen = JSON.parse(job?.seen ?? 'null') as Partial<Seen> | null
+  return seen?.onDevice ? (seen as Seen) : null
 }
 
-/** Reads a job as it is now, or as it is in a copy that waits for upload. */
-export async function describeJob(jobId: string, on: Queries, copyId?: number): Promise<Described> {
-  const wheels = await all(raw(describeWork(jobId, copyId), on), notRead)
-  const job = await one(raw(describeEntries(jobId, copyId), on), notRead)
-  return {
-    work: Object.fromEntries(wheels.map(({ wheel, work }) => [wheel, work])),
-    entries: JSON.parse(job?.entries ?? '{}') as Described['entries'],
-  }
+/** Gives the content of a job as it is now, or as it is in a copy that waits for upload. */
+export async function readContent(jobId: string, on: Queries, copyId?: number): Promise<Seen['onDevice']> {
+  const items = (await all(raw(valuesOfWork(jobId, copyId), on), notRead)).sort((one, other) =>
+    one.content < other.content ? -1 : 1,
+  )
+  const work: Record<string, string> = {}
+  for (const item of items) work[placeOf(item)] = `${work[placeOf(item)] ?? ''}${item.content}\n`
+  const row =
+    copyId === undefined
+      ? await one(on.selectFrom('jobs').selectAll().where('id', '=', jobId), notRead)
+      : await one(on.selectFrom('queue_jobs').selectAll().where('id', '=', copyId), notRead)
+  return { work, values: describeValues(row ?? {}) }
 }
 
-/** `onServer` is what the server is known to have: the work at some wheels, and the entries where they are given. */
-export async function noteSeen(jobId: string, seen: Seen | null, onServer: Partial<Described>, tx: Queries) {
-  if (!seen) return
-  await changeJob(
+export const noteSeen = (jobId: string, seen: Seen, tx: Queries) =>
+  changeJob(
     jobId,
-    { seen: JSON.stringify({ ...seen, ...onServer, work: { ...seen.work, ...onServer.work } }) },
+    { seen: JSON.stringify(seen) },
     failure('noteSeen', 'Failed to note what was seen of a job', 202),
     tx,
   )
+
+/** Notes that the server has the job as the device has it. Call it where the device has just stored or made it. */
+export async function noteStored(jobId: string, work: readonly WorkRecord[], tx: Queries) {
+  const onDevice = await readContent(jobId, tx)
+  await noteSeen(jobId, { onServer: { work: describeRecords(work), values: onDevice.values }, onDevice }, tx)
 }
 
-/** Notes the wheels that have work now: what is deleted there later must not count as never seen here. */
-export async function noteWheels(jobId: string, tx: Queries) {
-  const seen = await readSeen(jobId, tx)
-  if (!seen) return
-  const wheels = Object.keys((await describeJob(jobId, tx)).work)
-  const work = { ...Object.fromEntries(wheels.map(wheel => [wheel, null])), ...seen.work }
-  await noteSeen(jobId, { ...seen, work }, {}, tx)
-}
+const endsOfUploads = new Map<string, number>()
 
-/** Notes that the server has got a copy of the job. Work that is missing there was deleted, and stays the fitter's. */
-export async function noteSent(jobId: string, copyId: number, order: Order, tx: Queries) {
-  const seen = await readSeen(jobId, tx)
-  if (!seen) return
-  const work = Object.fromEntries(Object.keys(seen.work).map(wheel => [wheel, null]))
-  await noteSeen(jobId, { ...seen, work, sentOrder: order }, await describeJob(jobId, tx, copyId), tx)
+/** True for a record that can be older than what the server has got since from here. */
+export const isOutdated = (jobId: string, askedAt: number | undefined) =>
+  askedAt !== undefined && askedAt < (endsOfUploads.get(jobId) ?? 0)
+
+/**
+ * Notes that the server has got a copy of the job, with the work as it was sent. The values for the whole job stay as
+ * the server last showed them, since it does not have to take them.
+ */
+export async function noteSent(jobId: string, copyId: number, sentWork: readonly WorkRecord[], tx: Queries) {
+  endsOfUploads.set(jobId, performance.now())
+  const seen = (await readSeen(jobId, tx)) ?? nothingSeen
+  const { work, values } = await readContent(jobId, tx, copyId)
+  await noteSeen(
+    jobId,
+    {
+      onServer: { ...seen.onServer, work: describeRecords(sentWork) },
+      onDevice: { work, values: { ...seen.onDevice.values, ...values } },
+    },
+    tx,
+  )
 }

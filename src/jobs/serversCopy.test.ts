@@ -3,9 +3,10 @@ import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows, useCreated } from '~test/database'
 import { add, close, elsewhere, fit, jobId, resume } from '~test/sharedJob'
 import { upload } from '~test/upload'
+import { database } from '@/database/connection'
 import { LoadJobDetails } from '@/server/jobs'
 import { bringJobToDevice, isHindrance } from './download'
-import { judgeCopy } from './serversCopy'
+import { hasServerAll } from './news'
 import { markAccepted, markStarted } from './steps'
 
 const details = '/TabletAPI/GetJobDetails_ForJobId'
@@ -120,23 +121,20 @@ test('what the fitter has entered gives way to another value, not to none', asyn
   expect(await rows('select location, ordernumber from jobs')).toEqual([['Bay 4', 'PO-2']])
 })
 
-const sent = `update jobs set begun = 'true', resting = 'true', synced = 'true'`
 test.each([
-  ['none', [`delete from jobs`]],
-  ['untouched', [`update jobs set status = 4`]],
+  [true, `update jobs set status = 4`],
   // In hand, refused, and opened again after it was sent.
-  ['own', [`update jobs set begun = 'true'`]],
-  ['own', [sent, `update jobs set synced = 'false'`]],
-  ['own', [sent, `update jobs set resting = 'false'`]],
-  ['sent', [sent, `insert into workitems (jobid, apiid) values ('7', 71)`]],
-  ['own', [sent, `insert into workitems (jobid) values ('7')`]],
-  ['own', [sent, `insert into uploadqueue (jobid, type) values ('7', 'LiveStockTransaction')`]],
-  ['own', [sent, `update jobs set id = 'D_1_x_2'`]],
-])('a copy is %s after %j', async (copy, changes) => {
+  [false, `update jobs set begun = 'true'`],
+  [true, `update jobs set resting = 'true', synced = 'true'`],
+  [false, `update jobs set resting = 'true', synced = 'false'`],
+  [false, `update jobs set resting = 'false', synced = 'true'`],
+  [false, `insert into uploadqueue (jobid, type) values ('7', 'LiveStockTransaction')`],
+  [false, `update jobs set id = 'D_1_x_2'`],
+])('the server has all of a job: %s after %s', async (hasAll, change) => {
   await rows(`insert into jobs (id, status) values ('7', 9)`)
-  for (const change of changes) await rows(change)
-  const [[id]] = [...(await rows('select id from jobs')), ['7']] as [[string]]
-  expect(await judgeCopy(id)).toBe(copy)
+  await rows(change)
+  const [[id]] = (await rows('select id from jobs')) as [[string]]
+  expect(await hasServerAll(id, database)).toBe(hasAll)
 })
 
 async function accept() {

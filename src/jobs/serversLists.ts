@@ -10,7 +10,7 @@ import { GetIdsOfJobsOnHold, hasEnded, isClosed, isToDo } from './lists'
 import { GetListOfJobIds_ForListOfStatusIds } from './lookups'
 import { hasUnsentPhotos } from './photos'
 import { deleteForeignJob } from './rejection'
-import { hasServerAll } from './serversCopy'
+import { hasServerAll } from './news'
 
 // What the server's lists tell about jobs that the device has: others can have opened them again, ended them, or taken
 // them back.
@@ -50,7 +50,7 @@ export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly st
   })
 
 async function endIfClosed(jobId: string) {
-  if (!(await hasServerAll(jobId))) return
+  if (!(await hasServerAll(jobId, database))) return
   const job = await nullIfFailed(LoadJobDetails(jobId))
   if (!job || !isClosed(job)) return
   await transaction(async tx => {

@@ -4,6 +4,7 @@ import { WorkItemType } from '@/database/kinds'
 import { failure, timedFailure } from '@/database/log'
 import { all, one, orNull, run } from '@/database/query'
 import type { Schema } from '@/database/schema/schema'
+import { isServerId, type Id } from '@/database/text'
 
 /** A row with its texts still encoded. */
 export type WorkItem = Selectable<Schema['workitems']>
@@ -13,6 +14,16 @@ export const UNASSIGNED = 'UNASSIGNED'
 
 /** All positions that mean "no wheel". The server has its own word for it. */
 export const withoutWheel = [UNASSIGNED, 'UNKNOWN', '']
+
+/**
+ * All work at a wheel goes together. Work without a wheel, and each line of a supply-only job, stands for itself: by the
+ * server's id, or by the device's until it has that.
+ */
+export function placeOf({ wheelposition, apiid, id }: { wheelposition: string | null; apiid: Id; id?: Id }): string {
+  const wheel = (wheelposition ?? '').toUpperCase()
+  if (!withoutWheel.includes(wheel)) return wheel
+  return isServerId(apiid) ? `#${apiid}` : `new ${id}`
+}
 
 const selectWork = (jobId: string, on: Queries) => on.selectFrom('workitems').where('jobid', '=', jobId)
 

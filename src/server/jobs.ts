@@ -170,11 +170,23 @@ const idsAsTexts = (ids: number[] | null) => listOf(ids).map(String)
 const withoutAudits = (jobs: OnHoldJobRecord[]) =>
   jobs.filter(({ jobTypeId }) => jobTypeId !== JobType.FleetAudit && jobTypeId !== JobType.FleetInspection)
 
-export const LoadJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
+const fetchJobDetails = endpoint<ServerJobRecord, [jobId: Field]>(
   '/TabletAPI/GetJobDetails_ForJobId',
   ['apicommon', 'TabletAPI/GetJobDetails_ForJobId'],
   { fields: jobId => ({ jobId }), take: recordOf<ServerJobRecord> },
 )
+
+const timesOfQuestions = new WeakMap<ServerJobRecord, number>()
+
+/** When the server was asked for a record, by `performance.now()`. */
+export const whenAsked = (job: ServerJobRecord) => timesOfQuestions.get(job)
+
+export async function LoadJobDetails(jobId: Field): Promise<ServerJobRecord> {
+  const asked = performance.now()
+  const job = await fetchJobDetails(jobId)
+  timesOfQuestions.set(job, asked)
+  return job
+}
 
 export const LoadJobPhotos_ForJobId = endpoint<ServerPhotoRecord[], [jobId: Field]>(
   '/KorvelAPI/GetAllPhotos_ForJobId',

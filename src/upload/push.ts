@@ -6,7 +6,7 @@ import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/data
 import { isServerId } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { isClosed } from '@/jobs/lists'
-import { noteSent, orderOf } from '@/jobs/seen'
+import { noteSent } from '@/jobs/seen'
 import { keepOthersWork } from '@/jobs/serversCopy'
 import { UpdateLocalJobDetails_PostSend } from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
@@ -43,6 +43,13 @@ function workItemIds(answer: unknown): WorkItemIds[] {
   }
 }
 
+/** Gives the work as it was sent, with the ids that the server has given it. */
+const withIds = (workItems: QueuedJobDetails['workItems'], ids: readonly WorkItemIds[]) =>
+  workItems.map(item => {
+    const given = ids.find(({ localId }) => localId === item.Tablet_WorkItemId)
+    return given ? { ...item, WorkItemId: given.apiId } : item
+  })
+
 const notDropped = (jobId: string) =>
   failure('PostPushJobProcessing', `Failed to remove earlier items of job ${jobId}`, 204, file)
 
@@ -52,9 +59,10 @@ interface Push extends QueuedJobDetails {
   isComplete: boolean
 }
 
-function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: unknown): Outcome {
+function PostPushJobProcessing({ job, workItems, photos, isComplete, item }: Push, answer: unknown): Outcome {
   const jobId = item.jobid!
   log('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
+  const ids = workItemIds(answer)
   return removeWithCopy(item, async tx => {
     await UpdateLocalJobDetails_PostSend(
       jobId,
@@ -67,8 +75,8 @@ function PostPushJobProcessing({ job, photos, isComplete, item }: Push, answer: 
       item.itemid!,
       tx,
     )
-    await UpdateWorkItemApiIds(workItemIds(answer), jobId, tx)
-    await noteSent(jobId, item.itemid!, orderOf(job), tx)
+    await UpdateWorkItemApiIds(ids, jobId, tx)
+    await noteSent(jobId, item.itemid!, withIds(workItems, ids), tx)
     // Earlier copies are out of date. Sent after this one, they would undo it on the server.
     await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
     whenCommitted(() => log('PushJob', 'Job post processing complete'))

@@ -1,4 +1,5 @@
 import { sql, type RawBuilder } from 'kysely'
+import type { Value } from '@/database/schema/columns'
 import type { TableName } from '@/database/schema/schema'
 import { jobColumns, photoColumns, workItemColumns, type Row } from './sentColumns'
 
@@ -12,7 +13,8 @@ function makeList(columns: readonly Row[], fixedValues: Record<string, unknown>,
   const values: Record<string, unknown> = { addedtoqueuedate: Date.now() }
   for (const [column, copying] of columns) if (column && copying) values[column] = copying(sql.ref(column))
   Object.assign(values, fixedValues)
-  return { columns: Object.keys(values), rows: sql`select ${sql.join(Object.values(values))} from ${source}` }
+  const named = Object.entries(values).map(([column, value]) => sql`${value} as ${sql.ref(column)}`)
+  return { columns: Object.keys(values), rows: sql`select ${sql.join(named)} from ${source}` }
 }
 
 /** Only a paused job tells the version of the app. */
@@ -27,25 +29,8 @@ export const ProduceWorkItemList = (jobId: string, jobQueueId: number, condition
     sql`workitems where jobid = ${jobId} and ${condition} order by wheelposition, id`,
   )
 
-// A job is compared with what the server last had of it: as it is now, or as it is in a copy that waits. Texts are enough
-// for that. They leave out the ids, which the server gives, and what follows from other columns.
-
 const ids = ['apiid', 'apiparentworkitemid', 'workitemid', 'parentworkitemid', 'jobid']
 const workValues = workItemColumns.filter(([column, copying]) => column && copying && !ids.includes(column))
-
-const entered = [
-  'mileage',
-  'mileagenotavailable',
-  'fitternotes',
-  'signaturestimestamp',
-  'adminfee',
-  'sitecharge',
-  'dayrate',
-  'nightrate',
-  'rates_LabourCharge',
-  'additionalEmailDestination',
-]
-const enteredValues = jobColumns.filter(([column]) => entered.includes(column!))
 
 /** A save can store an empty value in another way, and work that was done as done just now. Neither is a change. */
 function comparable([column, copying]: Row, isCopy: boolean) {
@@ -53,23 +38,15 @@ function comparable([column, copying]: Row, isCopy: boolean) {
   return column === 'completeddate' ? sql`cast(${value} as integer) > 0` : sql`nullif(nullif(${value}, ''), 'null')`
 }
 
-/** Gives the work at each wheel as one text. */
-export function describeWork(jobId: string, copyId?: number) {
+/** Gives all values of each work item, but for ids, as a text that can be compared. */
+export function valuesOfWork(jobId: string, copyId?: number) {
   const isCopy = copyId !== undefined
-  const source = isCopy ? sql`queue_workitems where jobqueueid = ${copyId}` : sql`workitems where jobid = ${jobId}`
-  const values = workValues.map(row => comparable(row, isCopy))
-  return sql<{ wheel: string; work: string }>`
-    select wheel, group_concat(item, ' ' order by item) as work
-    from (select coalesce(wheelposition, '') as wheel, json_array(${sql.join(values)}) as item from ${source})
-    group by wheel`
-}
-
-/** Gives what the fitter has entered for the job as a whole, as a JSON object by column. */
-export function describeEntries(jobId: string, copyId?: number) {
-  const isCopy = copyId !== undefined
-  const source = isCopy ? sql`queue_jobs where id = ${copyId}` : sql`jobs where id = ${jobId}`
-  const values = enteredValues.flatMap(row => [sql.lit(row[0]), comparable(row, isCopy)])
-  return sql<{ entries: string }>`select json_object(${sql.join(values)}) as entries from ${source}`
+  const [id, source] = isCopy
+    ? [sql.ref('workitemid'), sql`queue_workitems where jobqueueid = ${copyId}`]
+    : [sql.ref('id'), sql`workitems where jobid = ${jobId}`]
+  const content = sql.join(workValues.map(row => comparable(row, isCopy)))
+  return sql<{ id: number; apiid: Value; wheelposition: string | null; content: string }>`
+    select ${id} as id, apiid, wheelposition, json_array(${content}) as content from ${source}`
 }
 
 /** Only photos that the server does not have yet. */

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure, logInfo, logFailure, timedFault, type Failure } from '@/database/log'
 import { all, listOfValues, one, raw, run } from '@/database/query'
-import { noteWheels } from '@/jobs/seen'
+import { placeOf } from '@/jobs/workItems'
 import { AddQueueItem } from './queue'
 import { copyInto, makeJobList, ProducePhotoList, ProduceWorkItemList } from './snapshotLists'
 
@@ -54,19 +54,24 @@ export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on
     const itemId = await CreateJobSnapshot(jobId, isComplete, tx)
     log('AddJobToUploadQueue', 'Adding Job Upload to uploadqueue')
     await AddQueueItem({ type: isComplete ? 'complete' : 'pause', jobId, itemId }, tx)
-    await noteWheels(jobId, tx)
   }, on)
 }
 
-/** Brings the copies of a job up to date with its work at these wheels. */
-export async function renewCopies(jobId: string, wheels: readonly string[], tx: Queries) {
+/** Brings the copies of a job up to date with its work at these places. */
+export async function renewCopies(jobId: string, places: ReadonlySet<string>, tx: Queries) {
   const failed = failure('renewCopies', `Failed to renew the copies of job ${jobId}`, 202, file)
-  const atWheels = sql<boolean>`wheelposition in ${listOfValues(wheels)}`
-  const copies = await all(tx.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId), failed)
-  for (const { id } of copies) {
-    await run(tx.deleteFrom('queue_workitems').where('jobqueueid', '=', id).where(atWheels), failed)
-    await run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, id, atWheels)), tx), failed)
+  const isThere = async (table: 'workitems' | 'queue_workitems') => {
+    const items = await all(
+      tx.selectFrom(table).select(['id', 'wheelposition', 'apiid']).where('jobid', '=', jobId),
+      failed,
+    )
+    const ids = items.filter(item => places.has(placeOf(item))).map(({ id }) => id)
+    return sql<boolean>`id in ${listOfValues(ids)}`
   }
+  await run(tx.deleteFrom('queue_workitems').where(await isThere('queue_workitems')), failed)
+  const renewed = await isThere('workitems')
+  for (const { id } of await all(tx.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId), failed))
+    await run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, id, renewed)), tx), failed)
 }
 
 const copyTables = [
