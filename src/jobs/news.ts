@@ -10,6 +10,7 @@ import { UpdateWorkItemApiIds } from '@/upload/sent'
 import { isToDo } from './lists'
 import { readRow } from './saveLocally'
 import {
+  asSeen,
   describeRecord,
   describeRecords,
   describeValues,
@@ -18,6 +19,7 @@ import {
   placeOfRecord,
   readContent,
   readSeen,
+  type Part,
   type Seen,
   type ServersWork,
   type WorkRecord,
@@ -41,6 +43,12 @@ export async function hasServerAll(jobId: string, on: Queries): Promise<boolean>
 }
 
 type Work = readonly ServersWork[]
+
+/** What the server has of a job. */
+interface Theirs {
+  work: Record<string, Work>
+  values: Record<string, string>
+}
 
 /** Tells whether the server's work at a wheel is the known one, in whatever order. An empty field says nothing. */
 function isSameWork(theirs: Work = [], known: Work = []): boolean {
@@ -69,9 +77,8 @@ async function readStates(jobId: string, on: Queries): Promise<[now: Seen, ...co
     notCompared,
   )
   const read = async (copyId?: number, isComplete = false): Promise<Seen> => {
-    const onDevice = await readContent(jobId, on, copyId)
-    const work = await readWorkToSend(jobId, copyId === undefined ? null : { id: copyId, isComplete }, on)
-    return { onDevice, onServer: { work: describeRecords(work), values: onDevice.values } }
+    const content = await readContent(jobId, on, copyId)
+    return asSeen(content, await readWorkToSend(jobId, copyId === undefined ? null : { id: copyId, isComplete }, on))
   }
   const copies: Seen[] = []
   for (const { itemid, type } of queued) copies.push(await read(itemid!, type === 'complete'))
@@ -82,10 +89,11 @@ async function readStates(jobId: string, on: Queries): Promise<[now: Seen, ...co
  * An update of the app can have brought the notes after the job. All that is here is the fitter's then, unless the
  * server has it all. Of an inspection nobody knows that: older versions did not mark those that were resumed.
  */
-async function assumeSeen(jobId: string, now: Seen, theirs: Seen['onServer'], on: Queries): Promise<Seen> {
+async function assumeSeen(jobId: string, now: Seen, theirs: Theirs, on: Queries): Promise<Seen> {
   const job = await one(on.selectFrom('jobs').select('jobtypeid').where('id', '=', jobId), notCompared)
   const isServers = job?.jobtypeid !== JobType.FleetInspection && (await hasServerAll(jobId, on))
-  return isServers ? now : { onServer: theirs, onDevice: { work: {}, values: {} } }
+  if (isServers) return now
+  return { work: { onServer: theirs.work, onDevice: {} }, values: { onServer: theirs.values, onDevice: {} } }
 }
 
 /**
@@ -113,17 +121,11 @@ async function findLostIds(job: ServerJobRecord, tx: Queries) {
   await UpdateWorkItemApiIds(pairs, jobId, tx)
 }
 
-/** A job's wheels or its values, as the server last had them, and as the device had them then. */
-interface Notes<There> {
-  onServer: Record<string, There | undefined>
-  onDevice: Record<string, string | undefined>
-}
-
 /** Gives what has changed there and not here. What the server turns out to have from here is noted. */
 function findChanged<There>(
   theirs: Record<string, There | undefined>,
-  seen: Notes<There>,
-  states: readonly Notes<There>[],
+  seen: Part<There>,
+  states: readonly Part<There>[],
   isSame: (theirs: There | undefined, known: There | undefined) => boolean,
 ): string[] {
   return Object.keys({ ...seen.onServer, ...theirs }).filter(key => {
@@ -172,7 +174,7 @@ export interface News {
   values: readonly string[]
   /** What is known of the job without the news. */
   seen: Seen
-  theirs: Seen['onServer']
+  theirs: Theirs
   /** The server lacks something that was entered here. */
   isBehind: boolean
 }
@@ -189,29 +191,25 @@ export async function findNews(job: ServerJobRecord, tx: Queries): Promise<News>
   const states = await readStates(jobId, tx)
   const [now] = states
   const seen = structuredClone((await readSeen(jobId, tx)) ?? (await assumeSeen(jobId, now, theirs, tx)))
-  const notesOf = <Part extends 'work' | 'values'>({ onServer, onDevice }: Seen, part: Part) => ({
-    onServer: onServer[part],
-    onDevice: onDevice[part],
-  })
-  const findIn = <There>(part: 'work' | 'values', isSame: (theirs?: There, known?: There) => boolean) =>
-    findChanged(
-      theirs[part] as Record<string, There>,
-      notesOf(seen, part) as Notes<There>,
-      states.map(state => notesOf(state, part) as Notes<There>),
-      isSame,
-    )
-  const isChangedHere = (place: string) => now.onDevice.work[place] !== seen.onDevice.work[place]
+  const allWork = states.map(({ work }) => work)
+  const allValues = states.map(({ values }) => values)
+  const isChangedHere = (place: string) => now.work.onDevice[place] !== seen.work.onDevice[place]
 
   // A server that lists no work at all has deleted none.
-  const places = new Set(job.workItemList?.length ? findIn('work', isSameWork) : [])
+  const places = new Set(job.workItemList?.length ? findChanged(theirs.work, seen.work, allWork, isSameWork) : [])
   joinMoves(places, await findMoves(job, tx), isChangedHere)
-  const changedValues = findIn('values', isSameValue)
+  const changedValues = findChanged(values, seen.values, allValues, isSameValue)
+
+  const hasWork = (place: string) =>
+    allWork.some(
+      ({ onServer, onDevice }) =>
+        onDevice[place] === now.work.onDevice[place] && isSameWork(onServer[place], theirs.work[place]),
+    )
+  const wheels = Object.keys({ ...seen.work.onDevice, ...now.work.onDevice })
   const isBehind =
-    Object.keys({ ...seen.onDevice.work, ...now.onDevice.work }).some(
-      place => isChangedHere(place) && !isSameWork(now.onServer.work[place], theirs.work[place]),
-    ) ||
-    Object.entries(now.onDevice.values).some(
-      ([column, value]) => isEntered(column) && value !== seen.onDevice.values[column] && value !== values[column],
+    wheels.some(place => isChangedHere(place) && !hasWork(place)) ||
+    Object.entries(now.values.onDevice).some(
+      ([column, value]) => isEntered(column) && value !== seen.values.onDevice[column] && value !== values[column],
     )
   return { places, values: changedValues, seen, theirs, isBehind }
 }

@@ -8,23 +8,23 @@ import { valuesOfWork } from '@/upload/snapshotLists'
 import { changeJob } from './updates'
 import { placeOf } from './workItems'
 
-// A job's content is the work at each wheel, and the values for the whole job. It has no ids. The job remembers it twice:
-// as the server last showed or got it, and as the device had it then.
+// A job's content is the work at each wheel, and the values for the whole job. It has no ids. The job remembers it twice.
 
 /** What the server gives back of a work item, in the server's own names and without what is empty. */
 export type ServersWork = Readonly<Record<string, string>>
 
-interface Content<Work> {
-  work: Record<string, Work | undefined>
-  values: Record<string, string | undefined>
+/** The wheels of a job, by `placeOf`, or its values, by column. */
+export interface Part<There> {
+  /** As the server last showed or got it. */
+  onServer: Record<string, There | undefined>
+  /** As the device had it then. */
+  onDevice: Record<string, string | undefined>
 }
 
 export interface Seen {
-  onServer: Content<readonly ServersWork[]>
-  onDevice: Content<string>
+  work: Part<readonly ServersWork[]>
+  values: Part<string>
 }
-
-export const nothingSeen: Seen = { onServer: { work: {}, values: {} }, onDevice: { work: {}, values: {} } }
 
 const asText = (value: Value | boolean | undefined) => (isSet(value as Id) ? decodeText(String(value)).trim() : '')
 const comparable = {
@@ -122,7 +122,7 @@ export function describeRecord(item: WorkRecord): ServersWork {
 export const placeOfRecord = ({ WheelPosition, WorkItemId, Tablet_WorkItemId }: WorkRecord) =>
   placeOf({ wheelposition: WheelPosition as string, apiid: WorkItemId as Id, id: Tablet_WorkItemId as Id })
 
-export function describeRecords(items: readonly WorkRecord[]): Seen['onServer']['work'] {
+export function describeRecords(items: readonly WorkRecord[]): Record<string, ServersWork[]> {
   const work: Record<string, ServersWork[]> = {}
   for (const item of items) (work[placeOfRecord(item)] ??= []).push(describeRecord(item))
   return work
@@ -138,11 +138,16 @@ const notRead = failure('readSeen', 'Failed to read what was seen of a job', 203
 export async function readSeen(jobId: string, on: Queries): Promise<Seen | null> {
   const job = await one(on.selectFrom('jobs').select('seen').where('id', '=', jobId), notRead)
   const seen = JSON.parse(job?.seen ?? 'null') as Partial<Seen> | null
-  return seen?.onDevice ? (seen as Seen) : null
+  return seen?.values ? (seen as Seen) : null
+}
+
+interface Content {
+  work: Record<string, string>
+  values: Record<string, string>
 }
 
 /** Gives the content of a job as it is now, or as it is in a copy that waits for upload. */
-export async function readContent(jobId: string, on: Queries, copyId?: number): Promise<Seen['onDevice']> {
+export async function readContent(jobId: string, on: Queries, copyId?: number): Promise<Content> {
   const items = (await all(raw(valuesOfWork(jobId, copyId), on), notRead)).sort((one, other) =>
     one.content < other.content ? -1 : 1,
   )
@@ -155,6 +160,12 @@ export async function readContent(jobId: string, on: Queries, copyId?: number): 
   return { work, values: describeValues(row ?? {}) }
 }
 
+/** Gives the notes for a job of which the server has the same content, with the work as it has that. */
+export const asSeen = (content: Content, work: readonly WorkRecord[]): Seen => ({
+  work: { onServer: describeRecords(work), onDevice: content.work },
+  values: { onServer: { ...content.values }, onDevice: { ...content.values } },
+})
+
 export const noteSeen = (jobId: string, seen: Seen, tx: Queries) =>
   changeJob(
     jobId,
@@ -165,8 +176,8 @@ export const noteSeen = (jobId: string, seen: Seen, tx: Queries) =>
 
 /** Notes that the server has the job as the device has it. Call it where the device has just stored or made it. */
 export async function noteStored(jobId: string, work: readonly WorkRecord[], tx: Queries) {
-  const onDevice = await readContent(jobId, tx)
-  await noteSeen(jobId, { onServer: { work: describeRecords(work), values: onDevice.values }, onDevice }, tx)
+  const now = await readContent(jobId, tx)
+  await noteSeen(jobId, asSeen(now, work), tx)
 }
 
 const endsOfUploads = new Map<string, number>()
@@ -181,14 +192,8 @@ export const isOutdated = (jobId: string, askedAt: number | undefined) =>
  */
 export async function noteSent(jobId: string, copyId: number, sentWork: readonly WorkRecord[], tx: Queries) {
   endsOfUploads.set(jobId, performance.now())
-  const seen = (await readSeen(jobId, tx)) ?? nothingSeen
-  const { work, values } = await readContent(jobId, tx, copyId)
-  await noteSeen(
-    jobId,
-    {
-      onServer: { ...seen.onServer, work: describeRecords(sentWork) },
-      onDevice: { work, values: { ...seen.onDevice.values, ...values } },
-    },
-    tx,
-  )
+  const before = (await readSeen(jobId, tx))?.values
+  const sent = asSeen(await readContent(jobId, tx, copyId), sentWork)
+  const values = { onServer: before?.onServer ?? {}, onDevice: { ...before?.onDevice, ...sent.values.onDevice } }
+  await noteSeen(jobId, { ...sent, values }, tx)
 }

@@ -157,12 +157,12 @@ async function takeNews(job: ServerJobRecord, { places, values, seen, theirs }: 
   await renewValues(job, values, tx)
   const now = await readContent(jobId, tx)
   for (const place of places) {
-    seen.onServer.work[place] = theirs.work[place]
-    seen.onDevice.work[place] = now.work[place]
+    seen.work.onServer[place] = theirs.work[place]
+    seen.work.onDevice[place] = now.work[place]
   }
   for (const column of values) {
-    seen.onServer.values[column] = theirs.values[column]
-    seen.onDevice.values[column] = now.values[column]
+    seen.values.onServer[column] = theirs.values[column]
+    seen.values.onDevice[column] = now.values[column]
   }
 }
 

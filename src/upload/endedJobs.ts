@@ -61,7 +61,7 @@ async function losesEntries({ itemid, jobid }: QueuedItem, serversJob: ServerJob
   const inSeconds = (time: number | null) => time && Math.floor(time / 1000)
   const signed = inSeconds(serverTime(serversJob.signature_Timestamp))
   const isHis = signed === inSeconds(wholeNumber(job.signaturestimestamp))
-  const signedBefore = (await readSeen(jobid!, tx))?.onDevice.values.signaturestimestamp
+  const signedBefore = (await readSeen(jobid!, tx))?.values.onDevice.signaturestimestamp
   if (job.status === JobStatus.Completed && isHis && String(signed) !== signedBefore) return false
   return hasUnsentEntries(serversJob, tx)
 }
