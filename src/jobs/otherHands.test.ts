@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { answers, asked, control, useBackOffice } from '~test/backOffice'
+import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { setVehicle } from '~test/fitter'
 import { add, close, elsewhere, fit, jobId, remove, resume } from '~test/sharedJob'
@@ -154,6 +154,132 @@ test('what was deleted or changed back here stays so, also where the answer to t
   await upload()
   await upload()
   expect([await onServer(), (await LoadJobDetails(jobId)).orderNumber]).toEqual([['A2 null', 'B1 7'], orderNumber])
+})
+
+const pause = async (work: () => Promise<unknown>) => {
+  await resume()
+  await work()
+  await close()
+}
+
+/** Brings the job to the device, and leaves all as it is. */
+const visit = async () => {
+  await pause(async () => {})
+  await upload()
+}
+
+test('work that was entered, deleted and entered again without a signal arrives', async () => {
+  await visit()
+  await withoutSignal(async () => {
+    await pause(() => add('B2', 7))
+    await pause(async () => {
+      await remove('B2')
+      await fit('A2', 6)
+      await add('B2', 7)
+    })
+  })
+  await upload()
+  expect(await onServer()).toEqual(['A1 9', 'A2 6', 'B1 7', 'B2 7'])
+})
+
+test('a reading that was corrected back stays, though the server has got the wrong one with a lost answer', async () => {
+  await pause(() => fit('B1', 5))
+  await upload()
+  await pause(() => fit('B1', 8))
+  await uploadWithoutAnswer()
+  await pause(() => fit('B1', 5))
+  await upload()
+  expect([
+    await rows(`select treaddepthouter from workitems where wheelposition = 'B1' and isparent = 'true'`),
+    await onServer(),
+  ]).toEqual([[[5]], expect.arrayContaining(['B1 5'])])
+})
+
+test('a colleague works at a wheel that the fitter has cleared: his work stays', async () => {
+  await pause(() => remove('A1'))
+  await upload()
+  await elsewhere(() => add('A1', 4))
+  await withoutSignal(() => pause(() => fit('B1', 11)))
+  await upload()
+  expect(await onServer()).toEqual(['A1 4', 'A2 null', 'B1 11'])
+})
+
+test('the fitter resumes while his pause is on its way: what he has just entered does not turn back', async () => {
+  await pause(() => fit('B1', 11))
+  const before = await LoadJobDetails(jobId)
+  const question = await hold('/TabletAPI/GetJobDetails_ForJobId')
+  const resumed = resume()
+  await question.isAsked()
+  await upload()
+  await question.answer({ body: before })
+  await resumed
+  expect(await rows(`select treaddepthouter from workitems where wheelposition = 'B1' and isparent = 'true'`)).toEqual([
+    [11],
+  ])
+})
+
+test('the office opens a completed job again: what only the device knows is still there', async () => {
+  await pause(async () => {
+    await fit('B1', 11)
+    await rows(
+      `update workitems set DamageSize = 12, PressureAfter = 120, comments = 'Kerb' where wheelposition = 'B1' and isparent = 'true'`,
+    )
+  })
+  await resume()
+  await close(true)
+  await upload()
+  await PushStatusUpdate({ jobId, statusId: 9, comments: '', depotId: 0, createdDate: Date.now() })
+  await PopulateJobsTable()
+  expect(await resume()).toEqual({ opens: 'job-main' })
+  expect(
+    await rows(
+      `select DamageSize, PressureAfter, comments from workitems where wheelposition = 'B1' and isparent = 'true'`,
+    ),
+  ).toEqual([[12, 120, 'Kerb']])
+})
+
+test('a copy waits here, and a colleague enters values for the whole job: his arrive, and so do those of the fitter', async () => {
+  await pause(() => rows(`update jobs set thirdpartyref = 'Ref 1'`))
+  await elsewhere(() => rows(`update jobs set mileage = 4711, dayrate = 'true', ordernumber = 'PO 2'`))
+  await upload()
+  expect(await LoadJobDetails(jobId)).toMatchObject({
+    recordedDistanceCovered: 4711,
+    rates_DayRate: true,
+    orderNumber: 'PO 2',
+    thirdPartyReference: 'Ref 1',
+  })
+})
+
+test('values that the fitter has entered stay beside those of others', async () => {
+  await visit()
+  await withoutSignal(() => pause(() => rows(`update jobs set mileage = 77, ordernumber = 'PO 9'`)))
+  await elsewhere(async () => {
+    await fit('A2', 6)
+    await rows(`update jobs set ordernumber = 'PO 2', mileage = 5`)
+  })
+  await upload()
+  expect([await LoadJobDetails(jobId), await onServer()]).toMatchObject([
+    { recordedDistanceCovered: 77, orderNumber: 'PO 9' },
+    ['A1 9', 'A2 6', 'B1 7'],
+  ])
+})
+
+test('both have moved the same work: it is there once, where the fitter has put it', async () => {
+  const move = (to: string) => rows(`update workitems set wheelposition = ? where wheelposition = 'A2'`, to)
+  await visit()
+  await withoutSignal(() => pause(() => move('C1')))
+  await elsewhere(() => move('D1'))
+  await upload()
+  await upload()
+  expect(await onServer()).toEqual(['A1 9', 'B1 7', 'C1 null'])
+})
+
+test('others have moved work to a wheel where the fitter works: neither wheel changes', async () => {
+  await visit()
+  await withoutSignal(() => pause(() => add('C1', 12)))
+  await elsewhere(() => rows(`update workitems set wheelposition = 'C1' where wheelposition = 'A2'`))
+  await upload()
+  expect(await onServer()).toEqual(['A1 9', 'A2 null', 'B1 7', 'C1 12'])
 })
 
 /** Gives the server's id of a job that the fitter has made, and that the server knows. */

@@ -3,10 +3,12 @@ import { answers, control, useBackOffice } from '~test/backOffice'
 import { rows, useCreated } from '~test/database'
 import { add, close, elsewhere, fit, jobId, resume } from '~test/sharedJob'
 import { upload } from '~test/upload'
+import { jobId as vanJob, useVan } from '~test/van'
 import { database } from '@/database/connection'
-import { LoadJobDetails } from '@/server/jobs'
+import { LoadJobDetails, type ServerWorkItemRecord } from '@/server/jobs'
 import { bringJobToDevice, isHindrance } from './download'
 import { hasServerAll } from './news'
+import { takeServersCopy } from './serversCopy'
 import { markAccepted, markStarted } from './steps'
 
 const details = '/TabletAPI/GetJobDetails_ForJobId'
@@ -211,4 +213,41 @@ test('a slow server holds up nobody, and what it says too late changes no work',
   answer()
   await new Promise(passed => setTimeout(passed, 50))
   expect(await rows(`select id from jobs where location = 'Yard 9'`)).toEqual([])
+})
+
+test('a colleague moves work to another wheel: the tyre of the van goes with it, and back to the van once the work is deleted', async () => {
+  await useVan()
+  const job = await LoadJobDetails(vanJob)
+  const wheel = job.workItemList!.find(({ WorkItemTypeId }) => WorkItemTypeId === 1)!.WheelPosition!
+  await rows(`update cache_vehiclestock set jobId = ?, wheelPosition = ? where itemId = 10002`, vanJob, wheel)
+  const tyre = () => rows('select jobId, wheelPosition from cache_vehiclestock where itemId = 10002')
+  const atD1 = job.workItemList!.map(item => (item.WheelPosition === wheel ? { ...item, WheelPosition: 'D1' } : item))
+  await takeServersCopy({ ...job, workItemList: atD1 })
+  expect(await tyre()).toEqual([[vanJob, 'D1']])
+  await takeServersCopy({ ...job, workItemList: atD1.filter(({ WheelPosition }) => WheelPosition !== 'D1') })
+  expect(await tyre()).toEqual([[null, null]])
+  expect((await rows('select transactionType from livestock_transactions')).flat()).toEqual([
+    'MoveItem_WheelPosition',
+    'MoveItem_Job_Cancel',
+  ])
+})
+
+test('lines without a wheel: one whose answer was lost is there once, and a changed quantity stays beside the news of another', async () => {
+  const supplyOnly = '50003'
+  const job = await LoadJobDetails(supplyOnly)
+  const [first, second] = job.workItemList!
+  await takeServersCopy(job)
+  await rows('update workitems set quantity = 5 where apiid = ?', first!.WorkItemId)
+  await rows(
+    `insert into workitems (jobid, workitemtypeid, isparent, wheelposition, quantity, serialnumber) values (?, 24, 'true', '', 3, 'S 1')`,
+    supplyOnly,
+  )
+  const line = { WorkItemId: 999, WorkItemTypeId: 24, IsParent: true, WheelPosition: '', Quantity: 3 }
+  const lost = { ...line, SerialNumber: 's 1 ' } as ServerWorkItemRecord
+  await takeServersCopy({ ...job, workItemList: [first!, { ...second!, Quantity: 4 }, lost] })
+  expect(await rows('select apiid, quantity, serialnumber from workitems order by id')).toEqual([
+    [first!.WorkItemId, 5, first!.SerialNumber],
+    [second!.WorkItemId, 4, ''],
+    [999, 3, 'S 1'],
+  ])
 })
