@@ -15,7 +15,7 @@ import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { currentJob } from './currentJob'
 import { CheckIfJobExists } from './lookups'
 import { findNews, type News } from './news'
-import { hasUnsentPhotos } from './photos'
+import { hasUnsentPhotos, movePhotos } from './photos'
 import {
   buildRow,
   parentsFirst,
@@ -109,6 +109,9 @@ async function renewValues(job: ServerJobRecord, columns: readonly string[], tx:
 const givenValues = (row: WorkItemRow) =>
   Object.fromEntries(Object.entries(row).filter(([, value]) => isSet(value) && !(Number(value) <= 0)))
 
+/** The wheel at which the photos and the stock of the work are. */
+const wheelOf = ({ lostposition, wheelposition }: WorkItem) => lostposition ?? wheelposition ?? ''
+
 /** Brings the device's work item up to date, so that it keeps its id and photos, or stores a new one. */
 async function renewItem(item: ServerWorkItemRecord, ours: WorkItem | undefined, job: ServerJobRecord, tx: Queries) {
   const [tag, wrench] = [job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '']
@@ -116,7 +119,10 @@ async function renewItem(item: ServerWorkItemRecord, ours: WorkItem | undefined,
   const tyreremovalreason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
   const found = { tyreremovalreason, parentworkitemid: await GetWorkItemId_ForApiId(item.ParentWorkItemId, tx) }
   const row = buildRow(() => workItemRow(item, tag, wrench, found), 'takeServersCopy')
-  await run(tx.updateTable('workitems').set(givenValues(row)).where('id', '=', ours.id), notRenewed)
+  const wheelposition = row.wheelposition ?? ''
+  const lostposition = withoutWheel.includes(wheelposition) ? wheelOf(ours) : null
+  const renewed = { ...givenValues(row), wheelposition, lostposition }
+  await run(tx.updateTable('workitems').set(renewed).where('id', '=', ours.id), notRenewed)
 }
 
 /** Makes the work at these places the server's, also in the copies that wait for upload. */
@@ -132,20 +138,26 @@ async function renewWork(job: ServerJobRecord, places: ReadonlySet<string>, tx: 
   const gone = outdated.filter(item => !pairs.some(({ ours }) => ours === item)).map(({ id }) => id)
   await run(tx.deleteFrom('workitems').where('id', 'in', gone), notRenewed)
   await renewCopies(jobId, places, tx)
-  await moveStock(jobId, outdated, tx)
+  await moveBelongings(jobId, outdated, tx)
 }
 
-/** The van's stock goes with the work that it belongs to. */
-async function moveStock(jobId: string, before: readonly WorkItem[], tx: Queries) {
+/**
+ * Photos and the van's stock go with work that others have moved. Where they have left none at a wheel, the stock goes
+ * back to the van.
+ */
+async function moveBelongings(jobId: string, before: readonly WorkItem[], tx: Queries) {
   const now = (await GetWorkitemsByJobId(jobId, tx)) ?? []
-  const moves = before.flatMap(item => {
-    const { wheelposition: from } = item
-    if (item.isparent !== 'true' || withoutWheel.includes(from ?? '')) return []
-    const to = now.find(({ id }) => id === item.id)?.wheelposition ?? null
-    const isWorkedAt = now.some(({ wheelposition }) => wheelposition === from)
-    return to === from || (to === null && isWorkedAt) ? [] : { from: from!, to }
+  const hadWheel = before.filter(item => item.isparent === 'true' && !withoutWheel.includes(wheelOf(item)))
+  const moves = hadWheel.flatMap(item => {
+    const present = now.find(({ id }) => id === item.id)
+    return present && wheelOf(present) !== wheelOf(item) ? { from: wheelOf(item), to: wheelOf(present) } : []
   })
-  await UpdateWMSWheelPositions(jobId, moves, companySettings(), tx)
+  const left = hadWheel
+    .map(wheelOf)
+    .filter(wheel => ![...now.map(wheelOf), ...moves.map(({ from }) => from)].includes(wheel))
+  const settings = companySettings()
+  await UpdateWMSWheelPositions(jobId, [...moves, ...left.map(from => ({ from, to: null }))], settings, tx)
+  await movePhotos(jobId, moves, settings.AdditionalPhotosEnabled === true, tx)
 }
 
 const hasAny = ({ places, values }: News) => places.size > 0 || values.length > 0
