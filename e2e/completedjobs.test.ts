@@ -100,7 +100,10 @@ test('completed jobs are found, and show what was done', async () => {
 
   await press(page, 'button_search')
   await page.waitForSelector('#input_search:focus')
-  await page.keyboard.type('br-2')
+  await page.evaluate(() => scrollTo(0, 200))
+  await page.keyboard.type('b')
+  expect(await page.evaluate(() => scrollY), 'the list stays where it is').toBe(200)
+  await page.keyboard.type('r-2')
   await picture(page, 'completedjobs-find')
   await jobs.getByRole('button').click()
   await page.waitForSelector('#modal_details')

@@ -16,6 +16,17 @@ import {
 
 useBrowser()
 
+/** Gives the names and signs of the tiles that a count covers. */
+function coveredByCounts() {
+  const counts = [...document.querySelectorAll('.count')].map(count => count.getBoundingClientRect())
+  return [...document.querySelectorAll('.name, .disc > .q-icon')]
+    .filter(part => {
+      const { left, right, top, bottom } = part.getBoundingClientRect()
+      return counts.some(count => count.left < right && count.right > left && count.top < bottom && count.bottom > top)
+    })
+    .map(part => part.closest('.button')!.id)
+}
+
 test('the home screen counts what there is, and lets nobody go before all is sent', async () => {
   const context = await device(phone)
   const page = await openApp(context)
@@ -40,6 +51,10 @@ test('the home screen counts what there is, and lets nobody go before all is sen
   await page.locator('#label_jobsonholdcounter.offline').waitFor()
   await page.waitForSelector('#label_completedunprocessedjobscounter')
   await picture(page, 'home-offline')
+  await page.setViewportSize({ width: phone.height, height: phone.width })
+  await page.screenshot({ path: 'e2e/pictures/home-offline-sideways.png' })
+  expect(await page.evaluate(coveredByCounts)).toEqual([])
+  await page.setViewportSize(phone)
   await page.click('#button_logout')
   await page.getByText('no available signal').waitFor()
   await picture(page, 'signout-offline')

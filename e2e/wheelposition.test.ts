@@ -55,7 +55,7 @@ test('a fitter records a fitted tyre at a wheel, finds it again, and clears it',
   expect(await page.inputValue('#input_dotcode')).toBe('3418')
   for (const key of ['pressure', 'torquetag', 'wheelnuttorque'])
     if (await page.isVisible(`#input_${key}`)) await page.fill(`#input_${key}`, '3418')
-  await page.click('#btnWheelRemoved_no')
+  await page.getByRole('group', { name: 'Wheel Removed?' }).getByRole('button', { name: 'No' }).click()
   await page.click('#checkbox_notyreremoved')
   await page.click('#button_nextwheelposition')
   await page.waitForSelector('.place:not(:has-text("A1"))')
