@@ -13,8 +13,8 @@ export interface FailedRequest {
   responseText: string
 }
 
-/** No answer came, or one of a gateway that could not reach the server. */
-export const isUnansweredStatus = (status: number) => [0, 502, 503, 504].includes(status)
+/** No answer came, or one of a gateway that could not reach the server or takes no more calls for now. */
+export const isUnansweredStatus = (status: number) => [0, 429, 502, 503, 504].includes(status)
 
 /** A call without an answer, or with one that is no success or can't be read. */
 export class CallFailed extends Reported {

@@ -57,7 +57,7 @@ export const isUnderWay = () => sql<SqlBool>`id in ${listOfValues([...underWay.k
 export const isRefusal = ({ status }: CallFailed) => status >= 400 && !isUnansweredStatus(status)
 
 /** The refusal comes from a problem of the server, not from what was sent. */
-export const isTrouble = ({ status }: CallFailed) => status >= 500 || status === 408 || status === 429
+export const isTrouble = ({ status }: CallFailed) => status >= 500 || status === 408
 
 /** No answer came, so nobody knows whether the server has got the call. */
 export const isUnheard = (error: CallFailed) => error.isUnanswered && !isRefusal(error)

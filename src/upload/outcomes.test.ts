@@ -137,7 +137,7 @@ const kinds: Record<string, Kind> = {
   'a paused job': {
     ...jobPush(false),
     outcomes: [
-      [[0, 502, 503, 504], waits('pause', 9)],
+      [[0, 429, 502, 503, 504], waits('pause', 9)],
       [[400, 403, 404, 417, 418, 500], givenUp],
       [[409], taken(12)],
       [[410], taken(9)],
@@ -146,7 +146,7 @@ const kinds: Record<string, Kind> = {
   'a completed job': {
     ...jobPush(true),
     outcomes: [
-      [[0, 502, 503, 504], waits('complete', 11)],
+      [[0, 429, 502, 503, 504], waits('complete', 11)],
       [[400, 403, 404, 417, 418, 500], givenUp],
       [[409, 410], taken(12)],
     ],
