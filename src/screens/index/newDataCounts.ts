@@ -2,6 +2,7 @@ import { UpdateCache_GetLastDeletedDate as deleted, UpdateCache_GetLastUpdatedDa
 import { DeletePolicies } from '@/reference/policies'
 import { CallFailed } from '@/server/failures'
 import * as pulls from '@/server/pulls'
+import { doAtOnce } from './atOnce'
 
 export const noCounts = {
   numberOfNewFleets: 0,
@@ -20,32 +21,38 @@ export type CountName = keyof typeof noCounts
 /** Null means that the server gave no count. The list is then fetched all the same. */
 export type Counts = Record<CountName, number | null>
 
-/** Deletes expired policies first, whether or not the fitter then accepts the new data. */
-async function countNewPolicies() {
+async function deleteExpiredPolicies() {
   const expired = await pulls.GetDeactivatedOrExpiredPolicies().catch((error: unknown) => {
     if (error instanceof CallFailed) return []
     throw error
   })
   await DeletePolicies(expired)
-  return pulls.GetPolicyCount(await updated('cache_policydetails'))
 }
 
-/** Asks the server how much new data it has, for all lists at once. It fails with the first count that does. */
+/**
+ * Asks the server how much new data it has, for all lists at once. It fails with the first count that does. Expired
+ * policies are deleted whether or not the fitter then accepts the new data.
+ */
 export async function GetCountsOfAllPendingNewItems(): Promise<Counts> {
+  await deleteExpiredPolicies()
   // Vehicles are stored with their axles: as long as there are no axles, all vehicles count as new.
-  const vehiclesDate = updated('cache_vehicleaxledata').then(date => date && updated('cache_vehicledata'))
-  const counts: Record<CountName, Promise<number | null>> = {
-    numberOfNewFleets: updated('cache_fleetdata').then(pulls.CacheDataPull_CountOfNewFleets),
-    numberOfNewVehicles: vehiclesDate.then(pulls.CacheDataPull_CountOfNewVehicles),
-    numberOfNewTyreSizes: updated('cache_tyresizedata').then(pulls.CacheDataPull_GetCountOfNewTyreSizes),
-    numberOfNewTyreBrands: updated('cache_tyrebranddata').then(pulls.CacheDataPull_GetCountOfNewTyreBrands),
-    numberOfNewTyrePatterns: updated('cache_tyrepatterndata').then(pulls.CacheDataPull_GetCountOfNewTyrePatterns),
-    numberOfNewOrUpdatedPolicyDetails: countNewPolicies(),
-    numberOfNewOtcLinks: updated('cache_otclinks').then(pulls.GetOtcTyreLinksCount),
-    numberOfDeactivatedFleets: deleted('cache_fleetdata').then(pulls.GetCountOfDeactivatedFleets),
-    policyFleetLinkCount: updated('cache_policyfleetlinks').then(pulls.GetCountOfPolicyFleetLinks),
-    policyFleetLinksToDeleteCount: deleted('cache_policyfleetlinks').then(pulls.GetCountOfPolicyFleetLinksToDelete),
+  const vehiclesDate = async () => (await updated('cache_vehicleaxledata')) && updated('cache_vehicledata')
+  const questions: Record<CountName, () => Promise<number | null>> = {
+    numberOfNewFleets: () => updated('cache_fleetdata').then(pulls.CacheDataPull_CountOfNewFleets),
+    numberOfNewVehicles: () => vehiclesDate().then(pulls.CacheDataPull_CountOfNewVehicles),
+    numberOfNewTyreSizes: () => updated('cache_tyresizedata').then(pulls.CacheDataPull_GetCountOfNewTyreSizes),
+    numberOfNewTyreBrands: () => updated('cache_tyrebranddata').then(pulls.CacheDataPull_GetCountOfNewTyreBrands),
+    numberOfNewTyrePatterns: () => updated('cache_tyrepatterndata').then(pulls.CacheDataPull_GetCountOfNewTyrePatterns),
+    numberOfNewOrUpdatedPolicyDetails: () => updated('cache_policydetails').then(pulls.GetPolicyCount),
+    numberOfNewOtcLinks: () => updated('cache_otclinks').then(pulls.GetOtcTyreLinksCount),
+    numberOfDeactivatedFleets: () => deleted('cache_fleetdata').then(pulls.GetCountOfDeactivatedFleets),
+    policyFleetLinkCount: () => updated('cache_policyfleetlinks').then(pulls.GetCountOfPolicyFleetLinks),
+    policyFleetLinksToDeleteCount: () =>
+      deleted('cache_policyfleetlinks').then(pulls.GetCountOfPolicyFleetLinksToDelete),
   }
-  const named = Object.entries(counts).map(async ([name, count]) => [name, await count])
-  return Object.fromEntries(await Promise.all(named)) as Counts
+  const counts: Counts = { ...noCounts }
+  await doAtOnce(Object.keys(questions) as CountName[], async name => {
+    counts[name] = await questions[name]()
+  })
+  return counts
 }

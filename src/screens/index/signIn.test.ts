@@ -195,6 +195,39 @@ test.each([
   if (told.length) expect(failure).toMatchObject({ shown: true })
 })
 
+/** From now on a gateway takes a single call at a time, and answers the others with this status. */
+function takeOneCall(status: number) {
+  const { fetch } = globalThis
+  let isTaken = false
+  vi.stubGlobal('fetch', async (...call: Parameters<typeof fetch>) => {
+    if (isTaken) return new Response('Too many', { status })
+    isTaken = true
+    try {
+      return await fetch(...call)
+    } finally {
+      isTaken = false
+    }
+  })
+}
+
+test.each([429, 503])(
+  'a gateway that takes one call at a time, with %i for others, keeps no list back',
+  async status => {
+    await signIn()
+    const whole = await held()
+    useCreated()
+    takeOneCall(status)
+    await signIn()
+    expect(await held()).toEqual(whole)
+
+    for (const table of ['locations', 'jobtypes', 'repairtypes']) await rows(`delete from cache_${table}`)
+  await newSizes()
+  await signIn()
+  expect(await held()).toEqual(whole)
+  expect(said).toEqual(['New: 0 0 2 0 0 0 0 0 0 0'])
+  },
+)
+
 test('a later sign-in replaces the short lists, passes over what fails and leaves what it could not get', async () => {
   await signIn()
   await asked()

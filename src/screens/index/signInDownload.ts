@@ -6,12 +6,10 @@ import { isAllSynced } from '@/jobs/counts'
 import type { CompanySettings } from '@/server/companySettings'
 import { isSilence, mostSilences, NoList } from '@/server/failures'
 import { AlertKorvel_DataCacheComplete, AlertKorvel_DataCacheDeclined } from '@/server/notices'
+import { doAtOnce } from './atOnce'
 import { GetCountsOfAllPendingNewItems, noCounts } from './newDataCounts'
 import { logAndGoOn, signInEnded, type SignInScreen } from './signInScreen'
 import { downloadOrder, firstDownloadOrder, refreshOrder, steps, type Download, type StepName } from './steps'
-
-/** A browser sends so many calls to a server at once. More would only wait there, and count as silent. */
-const callsAtOnce = 6
 
 /**
  * Runs the steps in their order, those of an inner list at once. A refresh goes on after any step that fails, a download
@@ -22,37 +20,31 @@ async function runSteps(order: readonly (StepName | readonly StepName[])[], down
   let silences = 0
 
   async function runStep(name: StepName) {
-    const { runs, text, work, optional } = steps[name]
-    if (runs && !runs(download)) return
+    const { runs, text, work } = steps[name]
+    if (silences === mostSilences || (runs && !runs(download))) return
     progress.value = text?.(download) ?? progress.value
     if (!work) return
-    try {
-      await work(download)
-      silences = 0
-    } catch (error) {
-      silences = isSilence(error) ? silences + 1 : 0
-      if (error instanceof NoList) {
-        await logInfo({
-          file: 'index',
-          location: name,
-          description: 'The server sent no list: the stored one stays',
-          isApiCall: true,
-        })
-        return
-      }
-      logAndGoOn(error)
-      const canGoOn = optional || download.kind === 'refresh'
-      if (silences === mostSilences || !canGoOn) throw error
-    }
+    await work(download)
+    silences = 0
   }
 
-  for (const item of order) {
-    const left = [item].flat()
-    const runNext = async () => {
-      while (left.length && silences < mostSilences) await runStep(left.shift()!)
+  async function goOnOrEnd(error: unknown, name: StepName) {
+    silences = isSilence(error) ? silences + 1 : 0
+    if (error instanceof NoList) {
+      await logInfo({
+        file: 'index',
+        location: name,
+        description: 'The server sent no list: the stored one stays',
+        isApiCall: true,
+      })
+      return
     }
-    await Promise.all(Array.from({ length: callsAtOnce }, runNext))
+    logAndGoOn(error)
+    const canGoOn = steps[name].optional || download.kind === 'refresh'
+    if (silences === mostSilences || !canGoOn) throw error
   }
+
+  for (const item of order) await doAtOnce([item].flat(), runStep, goOnOrEnd)
 }
 
 /** Runs the steps of a download. If it does not come to the end, the fitter is told, and the sign-in ends. */
