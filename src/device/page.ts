@@ -1,5 +1,4 @@
 import { shallowRef } from 'vue'
-import { build } from './build'
 import { session } from './stores'
 
 /**
@@ -41,21 +40,16 @@ export const jobScreens = (Object.keys(isForJob) as ScreenName[]).filter(screen 
 export const page = shallowRef<{ screen: ScreenName; visit: number }>({ screen: 'index', visit: 0 })
 
 /** Remembers the open screen, so that a reload can come back to it. */
-export function rememberOpenScreen(screen: ScreenName) {
-  session.set('openScreen', screen)
-  session.set('openVersion', build.CURRENT_VERSION)
-}
+export const rememberOpenScreen = (screen: ScreenName) => session.set('openScreen', screen)
 
 /**
- * Gives the screen that was open before a reload. Null where the app has another version number since: the new version
- * may need more in the session than the old one has put there. Updates that keep the number let the fitter go on, since
- * he could not sign in without a signal.
+ * Gives the screen that was open before a reload. The app can have a new version since. The fitter goes on all the same,
+ * since he could not sign in without a signal: a new version must bear what the session of an older one lacks.
  */
 export function screenBeforeReload(): ScreenName | null {
-  const screen = session.get('openScreen') as ScreenName | null
-  const isSignedIn = session.get('sessiontoken') !== null
-  const isSameVersion = session.get('openVersion') === build.CURRENT_VERSION
-  return isSignedIn && isSameVersion && screen !== 'index' ? screen : null
+  const screen = session.get('openScreen')
+  if (session.get('sessiontoken') === null || screen === null || screen === 'index') return null
+  return screen in isForJob ? (screen as ScreenName) : 'home'
 }
 
 export function openPage(screen: ScreenName) {

@@ -17,7 +17,6 @@ export type SessionKey =
   | 'jobScroll'
   | 'KorvelCompanySettings'
   | 'openScreen'
-  | 'openVersion'
   | 'parentjobid'
   | 'policiesShown'
   | 'previousPage'

@@ -17,10 +17,10 @@ beforeEach(async () => {
   openPage('wheelposition')
 })
 
-test('what is open belongs to one session of one version', () => {
+test('what is open belongs to one session, whatever screens the version of that had', () => {
   expect(screenBeforeReload()).toBe('wheelposition')
-  session.set('openVersion', '3.5.12.0')
-  expect(screenBeforeReload()).toBeNull()
+  session.set('openScreen', 'wheels')
+  expect(screenBeforeReload()).toBe('home')
   rememberOpenScreen('index')
   expect(screenBeforeReload()).toBeNull()
   rememberOpenScreen('home')

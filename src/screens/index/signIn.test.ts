@@ -221,10 +221,10 @@ test.each([429, 503])(
     expect(await held()).toEqual(whole)
 
     for (const table of ['locations', 'jobtypes', 'repairtypes']) await rows(`delete from cache_${table}`)
-  await newSizes()
-  await signIn()
-  expect(await held()).toEqual(whole)
-  expect(said).toEqual(['New: 0 0 2 0 0 0 0 0 0 0'])
+    await newSizes()
+    await signIn()
+    expect(await held()).toEqual(whole)
+    expect(said).toEqual(['New: 0 0 2 0 0 0 0 0 0 0'])
   },
 )
 
