@@ -1,5 +1,5 @@
-import { jobScreens } from '@/device/page'
-import { device } from '@/device/stores'
+import { jobScreens, page } from '@/device/page'
+import { device, session } from '@/device/stores'
 import { GetTabletSetting } from '@/database/settings'
 import { SignalKorvel } from '@/server/account'
 import { nullIfFailed } from '@/server/failures'
@@ -17,6 +17,13 @@ const quietScreens: readonly string[] = [...jobScreens, 'fleetauditsignatures']
 
 export const CheckIfAutoUploadAllowed = async (screen: string): Promise<boolean> =>
   !quietScreens.includes(screen) || (await GetTabletSetting('allowuploadwhilejobinprogress')) === 'true'
+
+/**
+ * For an upload that the fitter has asked for. He can leave the screen while it runs. It ends when he signs out, or
+ * opens a screen under which no uploads are allowed.
+ */
+export const mayRequestedUploadGoOn = async () =>
+  session.get('sessiontoken') !== null && CheckIfAutoUploadAllowed(page.value.screen)
 
 /** Tells whether uploads may run under the open screen. Null while that is not known yet. */
 let mayUpload: boolean | null = false

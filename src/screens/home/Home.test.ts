@@ -93,6 +93,38 @@ test('the sign-out goes on under a closed dialog and tells what is left; it ends
   expect([await loggedOut(), session.get('sessiontoken') === null]).toEqual([false, false])
 })
 
+test('"No" ends the sign-out at once, and the upload goes on; another sign-out waits for it', async () => {
+  let answer = () => {}
+  const handle = vi
+    .spyOn(itemTypes.fitterStatus, 'handle')
+    .mockImplementation(() => new Promise(done => (answer = () => done(remove()))))
+  const beginSignOut = async () => {
+    await press('#button_logout')
+    await press('#button_logout_yes')
+    await found('#modal_logout .q-spinner')
+  }
+  await queue()
+  await open()
+  await beginSignOut()
+  await soon(() => expect(handle).toHaveBeenCalledTimes(1))
+  await press('#button_logout_no')
+  await soon(() => expect(document.querySelector('#modal_logout')).toBeNull())
+  answer()
+  await soon(() => expect(document.querySelector('#div_syncedstatus')!.textContent).toContain('All data synced'))
+  await duringUpload(async () => {})
+  expect([await loggedOut(), prompts.length]).toEqual([false, 0])
+
+  await queue()
+  const { visit } = page.value
+  await beginSignOut()
+  await soon(() => expect(handle).toHaveBeenCalledTimes(2))
+  await press('#button_logout_no')
+  await beginSignOut()
+  answer()
+  await soon(() => expect(page.value).toEqual({ screen: 'index', visit: visit + 1 }))
+  expect(handle).toHaveBeenCalledTimes(2)
+})
+
 test('a warehouse that refuses keeps the fitter on the screen, which can be used', async () => {
   setCompany(liveStock)
   await open()

@@ -25,7 +25,6 @@ beforeEach(() => {
 
 const queue = (type = 'fitterStatus', held = 'false') =>
   rows('insert into uploadqueue (type, jobid, itemid, holdinqueue) values (?, 7, 1, ?)', type, held)
-const upload = () => uploadEverything(async () => true)
 const ended = async () =>
   (await asked()).map(({ path }) => path.split('/').at(-1)).filter(path => /log-?out/i.test(path!))
 
@@ -41,7 +40,7 @@ test('the last upload takes what was held, after the one under way', async () =>
   await queue('fitterStatus', 'true')
   let end = () => {}
   const underWay = duringUpload(() => new Promise<void>(done => (end = done)))
-  const last = upload()
+  const last = uploadEverything()
   await new Promise(passed => setTimeout(passed, 20))
   expect(handle).not.toHaveBeenCalled()
   end()
@@ -50,7 +49,7 @@ test('the last upload takes what was held, after the one under way', async () =>
 })
 
 test('what another run has sent meanwhile needs no upload', async () => {
-  expect(await upload()).toBe(true)
+  expect(await uploadEverything()).toBe(true)
   expect(await asked()).toEqual([])
 })
 
@@ -58,22 +57,22 @@ test('it is complete when nothing waits, though a job that was given up is not s
   vi.spyOn(itemTypes.fitterStatus, 'handle').mockResolvedValueOnce(keep).mockResolvedValue(remove())
   await rows(`insert into jobs (id, status, synced) values ('7', 9, 'false')`)
   await queue()
-  expect([await upload(), await upload()]).toEqual([false, true])
+  expect([await uploadEverything(), await uploadEverything()]).toEqual([false, true])
 })
 
 test('it is not complete while a new vehicle waits, until the server has refused it again', async () => {
   await control('answers', { path: '/TabletAPI/CreateVehicle', status: 503 })
   await rows(`insert into pending_newvehicles (id, vrm, fleetid, holdinqueue) values ('T4', 'NEW 1', 100, 'true')`)
-  expect(await upload()).toBe(false)
+  expect(await uploadEverything()).toBe(false)
   await rows('update pending_newvehicles set refusals = 2')
-  expect(await upload()).toBe(true)
+  expect(await uploadEverything()).toBe(true)
 })
 
 test('a statement that fails leaves the upload incomplete, and the next can run', async () => {
   await rows('alter table pending_newvehicles rename to gone')
-  expect(await upload()).toBe(false)
+  expect(await uploadEverything()).toBe(false)
   await rows('alter table gone rename to pending_newvehicles')
-  expect(await upload()).toBe(true)
+  expect(await uploadEverything()).toBe(true)
 })
 
 test('the van is logged out before the fitter, and forgotten but for its depot', async () => {

@@ -16,6 +16,7 @@ import { nullIfFailed, type CallFailed } from '@/server/failures'
 import { stockFailureText, WmsLogout } from '@/server/stock'
 import { UploadQueue_ReleaseAllItems } from '@/upload/queue'
 import { duringUpload, UploadCachedData } from '@/upload/run'
+import { mayRequestedUploadGoOn } from '@/upload/timer'
 
 /** Counts what an upload has to handle. A job made on the device counts once, by its item in the queue. */
 export const countToHandle = async () => (await GetCountOfItemsInUploadQueue()) + (await GetCountOfWaitingVehicles())
@@ -24,11 +25,11 @@ export const countToHandle = async () => (await GetCountOfItemsInUploadQueue()) 
  * Runs the last upload, which releases held items too. It waits for an upload that is under way, and keeps others from
  * starting. Gives true if nothing is left to upload.
  */
-export const uploadEverything = (mayGoOn: () => Promise<boolean>) =>
+export const uploadEverything = () =>
   duringUpload(async () => {
     try {
       await UploadQueue_ReleaseAllItems()
-      if (await GetCountOfAllItemsAwaitingUpload()) await UploadCachedData(mayGoOn)
+      if (await GetCountOfAllItemsAwaitingUpload()) await UploadCachedData(mayRequestedUploadGoOn)
       return !(await GetCountOfAllItemsAwaitingUpload())
     } catch {
       return false
