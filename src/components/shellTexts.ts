@@ -11,7 +11,7 @@ export const shellTexts = {
     storagelost:
       'The browser has deleted what this window had stored, as it does with private windows. Please use a window that is not private.',
     storagefull:
-      'The storage of this device is full, so nothing more can be saved. Please delete photos or apps that you do not need, but not Brenlow: it holds work that has not been sent yet.',
+      'The storage of this device is full, so nothing more can be saved. Please delete photos or apps that you do not need, but not Brenlow: it holds work that has not been sent yet. If there is still room, close Brenlow and open it again.',
     startanew: 'Start anew',
     tryagain: 'Try again',
     camera_none: 'The camera can not be used here.',

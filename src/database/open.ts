@@ -44,7 +44,10 @@ export const isStorageFull = shallowRef(false)
 const fullFor = 5 * 60_000
 let spaceExpected: ReturnType<typeof setTimeout> | undefined
 
-/** Where the browser refuses to write, SQLite only knows of a fault of the disk. New files it refuses in its own words. */
+/**
+ * Where the browser refuses to write, SQLite only knows of a fault of the disk. It says the same where the browser has
+ * closed the file. New files the browser refuses in its own words.
+ */
 function noticeFullStorage({ message }: Error) {
   if (!/disk I\/O error|disk is full|quota/i.test(message)) return
   isStorageFull.value = true
