@@ -37,13 +37,8 @@ export const isUnfinished = sql<SqlBool>`(status is null or begun is 'true' and 
 /** The fitter works at it, or the page has ended while he did. Its work is on this device only. */
 export const isInHand = sql<SqlBool>`(${isUnfinished} and resting is not 'true')`
 
-/** Somebody else has ended the job. The copy that waits only makes the next upload end it here too. */
-const isAboutToEnd = sql<SqlBool>`(synced is 'true' and resting is 'true'
-  and exists (select 1 from uploadqueue where jobid = jobs.id and type = 'pause'))`
-
 /** The fitter finds these jobs under "Jobs On Hold". */
 export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isUnfinished})
-  and not ${isAboutToEnd}
   and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`
 
 /** Fleet audits have a list of their own. It also shows those that were just accepted. */

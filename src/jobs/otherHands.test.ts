@@ -3,7 +3,7 @@ import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { setVehicle } from '~test/fitter'
 import { add, close, elsewhere, fit, jobId, remove, resume } from '~test/sharedJob'
-import { upload } from '~test/upload'
+import { upload, uploadWithoutAnswer } from '~test/upload'
 import { prompts } from '@/device/prompts'
 import { PopulateJobsTable } from '@/screens/jobsonhold/list'
 import { resumeJob } from '@/screens/jobsonhold/resume'
@@ -122,18 +122,6 @@ test.each(cases.flatMap(([state, signal, resuming]) => [13, 15].map(end => [stat
     )
   },
 )
-
-/** The server gets the upload, but its answer does not arrive. */
-async function uploadWithoutAnswer() {
-  const { fetch } = globalThis
-  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
-    const answer = await fetch(address, init)
-    if (address.includes(push)) throw new TypeError('Failed to fetch')
-    return answer
-  })
-  await upload()
-  vi.stubGlobal('fetch', fetch)
-}
 
 test('what was deleted or changed back here stays so, also where the answer to the first upload was lost', async () => {
   const { orderNumber } = await LoadJobDetails(jobId)
@@ -320,8 +308,10 @@ test('the office completes a job that was signed before an earlier pause: what t
   await upload()
   await withoutSignal(resume)
   await add('C1', 12)
+  vi.setSystemTime(Date.now() + 60_000)
   await UpdateJobLocalCopy(jobId, true, {})
   await AddJobToUploadQueue(jobId, true)
+  vi.useRealTimers()
   closeJob()
   await completeAtOffice()
   await upload()

@@ -1,13 +1,14 @@
-import { database, transaction, type Queries } from '@/database/connection'
+import { database, transaction, whenAnotherOpens, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
-import { all, run } from '@/database/query'
+import { all, one } from '@/database/query'
 import { nullIfSlow } from '@/server/connection'
-import { nullIfFailed } from '@/server/failures'
+import { CallFailed, nullIfFailed } from '@/server/failures'
 import { isJobAllocated, LoadJobDetails } from '@/server/jobs'
-import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { callOffCompletion } from '@/stock/transactions'
+import { endAsOnServer } from '@/upload/endedJobs'
 import { GetIdsOfJobsOnHold, hasEnded, isClosed, isToDo } from './lists'
-import { GetListOfJobIds_ForListOfStatusIds } from './lookups'
+import { CheckIfJobExists, GetListOfJobIds_ForListOfStatusIds } from './lookups'
 import { hasUnsentPhotos } from './photos'
 import { deleteForeignJob } from './rejection'
 import { hasServerAll } from './news'
@@ -30,7 +31,8 @@ const begunStatuses: readonly number[] = [JobStatus.Started, JobStatus.Paused, J
 
 /**
  * Gives jobs that the office has opened again, for a correction, the server's status. Without it they would stand in no
- * list of the device, and the clean-up would delete them.
+ * list of the device, and the clean-up would delete them. If the warehouse has yet to hear of the completion, it never
+ * does: it would sell the job's tyres.
  */
 export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly string[]) =>
   transaction(async tx => {
@@ -38,34 +40,51 @@ export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly st
       ({ jobId, jobStatusId }) => sentBefore.includes(String(jobId)) && !hasEnded(jobStatusId),
     )
     for (const { jobId, jobStatusId } of reopened) {
-      await run(
+      const id = String(jobId)
+      const held = await one(
         tx
           .updateTable('jobs')
           .set({ status: jobStatusId, begun: begunStatuses.includes(jobStatusId) ? 'true' : null })
-          .where('id', '=', String(jobId))
-          .where('status', '=', JobStatus.Sent),
+          .where('id', '=', id)
+          .where('status', '=', JobStatus.Sent)
+          .returning('id'),
         failure('reopenJobs', `Failed to reopen job ${jobId}`, 202),
       )
+      if (!held) continue
+      await callOffCompletion(id, tx)
     }
   })
 
-async function endIfClosed(jobId: string) {
+/**
+ * When the server was last asked for a job on hold that its list lacks. The home screen has the list every 5 seconds,
+ * and a job that the office has set back to "to do" can stay so for days.
+ */
+const askedAt = new Map<string, number>()
+whenAnotherOpens(() => askedAt.clear())
+const shortestWait = 300_000
+
+async function followUnlisted(jobId: string) {
   if (!(await hasServerAll(jobId, database))) return
-  const job = await nullIfFailed(LoadJobDetails(jobId))
-  if (!job || !isClosed(job)) return
-  await transaction(async tx => {
-    // The fitter can have resumed it meanwhile.
-    if (await hasServerAll(jobId, tx)) await AddJobToUploadQueue(jobId, false, tx)
-  })
+  if (performance.now() - (askedAt.get(jobId) ?? -Infinity) < shortestWait) return
+  askedAt.set(jobId, performance.now())
+  try {
+    const job = await LoadJobDetails(jobId)
+    if (!isClosed(job)) return
+    await transaction(async tx => {
+      // The fitter can have resumed it meanwhile.
+      if (await hasServerAll(jobId, tx)) await endAsOnServer(jobId, job, tx)
+    })
+  } catch (error) {
+    if (!(error instanceof CallFailed)) throw error
+    if (error.status === 403) await forgetGivenAway(jobId)
+  }
 }
 
-/**
- * Ends the jobs on hold that somebody else has completed or cancelled. The server's list lacks them, but that alone says
- * nothing: the office can have set a job back to "to do". The next upload finds that they have ended.
- */
-export async function endClosedJobs(listedIds: readonly string[]) {
+/** Finds out what others have done with jobs on hold that the server's list lacks: ended them, or given them away. */
+export async function followJobsOnHold(listedIds: readonly string[]) {
+  for (const id of listedIds) askedAt.delete(id)
   const unlisted = (await GetIdsOfJobsOnHold()).filter(id => !listedIds.includes(id))
-  await nullIfSlow(Promise.all(unlisted.map(endIfClosed)))
+  await nullIfSlow(Promise.all(unlisted.map(followUnlisted)))
 }
 
 /** Gives the accepted jobs, without audits, of which nothing waits for upload. */
@@ -103,6 +122,8 @@ export async function forgetRecalledJobs(listedIds: readonly string[]) {
 export async function forgetGivenAway(jobId: string): Promise<boolean> {
   if ((await nullIfFailed(isJobAllocated(jobId))) !== false) return false
   return transaction(async tx => {
+    // The home screen can have found it out meanwhile.
+    if (!(await CheckIfJobExists(jobId, tx))) return true
     if (!(await hasServerAll(jobId, tx)) || (await hasUnsentPhotos(jobId, tx))) return false
     await deleteForeignJob(jobId, tx)
     return true

@@ -17,7 +17,7 @@ import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { endAsOnServer, nameJob, removeWithCopy } from './endedJobs'
 import { vehicleIdToSend, vehicleState } from './newVehicles'
-import { askPastFaults, isRefusal, keep, remove, type Outcome, type QueuedItem } from './outcome'
+import { askPastFaults, isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { giveWorkBack } from './refusedJobs'
@@ -87,7 +87,7 @@ function PostPushJobProcessing({ job, workItems, photos, isComplete, item }: Pus
 async function JobAlreadyCompleteHandler({ job, item }: Push): Promise<Outcome> {
   const jobId = item.jobid!
   const serversJob = await nullIfFailed(LoadJobDetails(jobId))
-  if (serversJob && isClosed(serversJob)) return endAsOnServer(item, serversJob)
+  if (serversJob && isClosed(serversJob)) return taken(tx => endAsOnServer(jobId, serversJob, tx))
   log('PushJob', `Job ${jobId} has already been completed - removing from queue`)
   return removeWithCopy(item, async tx => {
     await completeStockForOffice(jobId, tx)
@@ -108,7 +108,7 @@ const hasLaterItem = (
   )
 
 async function givenUpText(item: QueuedItem, tx: Queries) {
-  const { name, id, isAudit } = await nameJob(item, tx)
+  const { name, id, isAudit } = await nameJob(item.jobid!, tx)
   const advice = isAudit
     ? 'This audit has been placed on hold. Please check its inspections and try resending.'
     : 'This job has been placed on hold. Please check the job details and try resending.'
@@ -221,7 +221,7 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   const isCancelled = serversJob?.jobStatusId === JobStatus.Cancelled
   if ((isComplete || isCancelled) && (await isBehindInspections(jobId, isCancelled))) return keep
   if (serversJob && isClosed(serversJob))
-    return !isCancelled && (await isOpenHere(item)) ? keep : endAsOnServer(item, serversJob)
+    return !isCancelled && (await isOpenHere(item)) ? keep : taken(tx => endAsOnServer(jobId, serversJob, tx))
   if (serversJob) await VehicleDiscrepancyCheck_PauseOrComplete(jobId, serversJob)
   if (serversJob && !(await keepOthersWork(serversJob))) return keep
 

@@ -105,7 +105,7 @@ test('what others have done counts: a completed job that was opened again is to 
   await answers('/TabletAPI/GetJobDetails_ForJobId', { jobId: 51, jobStatusId: 13 }, { jobId: 52, jobStatusId: 4 })
   await UpdateJobsOnHoldCounter(counters)
   expect(counters).toMatchObject({ toDo: 1, onHold: 3 })
-  expect(await rows('select jobid, type from uploadqueue')).toEqual([['51', 'pause']])
+  expect(await rows(`select cast(status as text) from jobs where id = '51'`)).toEqual([['12']])
 })
 
 test('the signal that comes back brings no new jobs', async () => {

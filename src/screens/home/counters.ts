@@ -10,7 +10,7 @@ import {
 } from '@/jobs/counts'
 import { GetIdsOfJobsOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere, GetListOfJobIds_ForListOfStatusIds } from '@/jobs/lookups'
-import { endClosedJobs, readSentJobs } from '@/jobs/serversLists'
+import { followJobsOnHold, readSentJobs } from '@/jobs/serversLists'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
 import { isServerThere } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
@@ -43,7 +43,7 @@ const isOffline = async () => !(await isServerThere())
  */
 async function countJobsOnHold(): Promise<number> {
   const onServer = await GetNumberOfJobsOnHold()
-  await endClosedJobs(onServer)
+  await followJobsOnHold(onServer)
   const ids = new Set([...onServer, ...(await GetIdsOfJobsOnHold())])
   for (const endedId of await GetIdsOfJobsEndedHere()) ids.delete(endedId)
   return ids.size

@@ -3,7 +3,6 @@ import { answers, asked, control, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { session } from '@/device/stores'
 import { LoadJobDetails } from '@/server/jobs'
-import { ProcessUploadQueue } from '@/upload/pass'
 import { PopulateJobsTable } from './list'
 import { resumeJob } from './resume'
 
@@ -95,7 +94,6 @@ test.each([
   expect([await resumeJob('50013', 1), await rows('select id from jobs')]).toEqual([end, []])
   await rows(`insert into jobs (id, status, begun, resting, synced) values ('50013', 9, 'true', 'true', 'true')`)
   expect(await resumeJob('50013', 1)).toBe(end)
-  await ProcessUploadQueue(async () => true)
   expect([await rows('select cast(status as text) from jobs'), await rows('select id from uploadqueue')]).toEqual([
     left,
     [],

@@ -5,7 +5,7 @@ import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { isOnHold } from '@/jobs/lists'
 import { GetIdsOfJobsEndedHere } from '@/jobs/lookups'
-import { endClosedJobs, readSentJobs, reopenJobs } from '@/jobs/serversLists'
+import { followJobsOnHold, readSentJobs, reopenJobs } from '@/jobs/serversLists'
 import { GetFleetName_ForFleetId_Recursively } from '@/reference/fleets'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
 import { isServerThere } from '@/server/connection'
@@ -62,7 +62,7 @@ async function fetchServersJobs(): Promise<ListedJob[] | null> {
   const jobs = await nullIfFailed(LoadJobsOnHold())
   if (!jobs) return null
   await reopenJobs(jobs, sentBefore)
-  await endClosedJobs(jobs.map(({ jobId }) => String(jobId)))
+  await followJobsOnHold(jobs.map(({ jobId }) => String(jobId)))
   return jobs.map(job => ({
     jobId: String(job.jobId),
     companyJobId: String(job.companyJobId ?? job.jobId),

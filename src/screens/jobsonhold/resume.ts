@@ -1,14 +1,16 @@
 import type { ScreenName } from '@/device/page'
+import { transaction } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { logInfo } from '@/database/log'
 import { bringJobToDevice, isHindrance, type Hindrance } from '@/jobs/download'
+import { isClosed } from '@/jobs/lists'
 import { GetTabletJobById } from '@/jobs/lookups'
 import { openJob } from '@/jobs/currentJob'
 import { lacksPhotos, SaveJobPhotosLocally } from '@/jobs/saveLocally'
 import { markResumed } from '@/jobs/steps'
 import { isServerThere } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
-import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { endAsOnServer } from '@/upload/endedJobs'
 
 export type Resumption =
   /** The job is now the current one. This is the screen for its work. */
@@ -43,8 +45,7 @@ export async function resumeJob(listedId: string, jobTypeId: number): Promise<Re
   if (isHindrance(job)) return job
   const endOnServer = endOf(job?.jobStatusId)
   if (endOnServer) {
-    // More work on the job would be lost. The next upload of the job finds that it has ended, and ends it here too.
-    if (held && endOnServer !== 'Rejection') await AddJobToUploadQueue(jobId, false)
+    if (held && job && isClosed(job)) await transaction(tx => endAsOnServer(jobId, job, tx))
     return endOnServer
   }
   // If the photos can't be fetched, the work goes on without them. The next resume tries again.
