@@ -5,28 +5,34 @@ import { all, one, run } from '@/database/query'
 import { flagOf, wholeNumber, type Id } from '@/database/text'
 import { localDateTimeText } from '@/device/clock'
 import { currentJob } from '@/jobs/currentJob'
+import { isHis } from '@/jobs/lists'
 import { changeJob } from '@/jobs/updates'
 import { GetWorkitemsByJobId } from '@/jobs/workItems'
 import { withParents, type Audits, type FleetAuditJobRecord } from '@/server/audits'
 import { timeOrNull } from '@/server/jobs'
 
-/** Leaves out the audits that the device has already. */
+/** Leaves out the audits that the fitter has on the device already. */
 export async function CheckForAcceptedAudits(
   audits: readonly FleetAuditJobRecord[],
   on: Queries = database,
 ): Promise<Audits> {
   const ids = audits.map(({ jobId }) => String(jobId))
   const stored = await all(
-    on.selectFrom('jobs').select('id').where('id', 'in', ids),
+    on.selectFrom('jobs').select('id').where('id', 'in', ids).where(isHis),
     failure('CheckForAcceptedAudits', `Failed to Check For Accepted Audits for job ID: ${ids.join(', ')}`, 203),
   )
   const accepted = new Set(stored.map(({ id }) => id))
   return withParents(audits.filter(({ jobId }) => !accepted.has(String(jobId))))
 }
 
+/** Gives the fitter's own audits and inspections on this device. */
 export async function GetAllAuditJobs(on: Queries = database) {
   const jobs = await all(
-    on.selectFrom('jobs').selectAll().where('jobtypeid', 'in', [JobType.FleetAudit, JobType.FleetInspection]),
+    on
+      .selectFrom('jobs')
+      .selectAll()
+      .where('jobtypeid', 'in', [JobType.FleetAudit, JobType.FleetInspection])
+      .where(isHis),
     timedFailure('GetAllAuditJobs', 'Failed to get fleet audit jobs'),
   )
   const ofType = (type: number) => jobs.filter(({ jobtypeid }) => jobtypeid === type)

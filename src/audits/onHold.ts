@@ -4,6 +4,7 @@ import { CreateLogEntry, Reported } from '@/database/log'
 import { progress } from '@/database/progress'
 import { run } from '@/database/query'
 import { SaveJobDetailsLocally } from '@/jobs/saveLocally'
+import { claimJob } from '@/jobs/updates'
 import { GetAllFleetAuditJobs_Count, GetKorvelPausedFleetAuditJobs, type FleetAuditJobRecord } from '@/server/audits'
 import { CallFailed, isSilence, mostSilences } from '@/server/failures'
 import { LoadJobDetails } from '@/server/jobs'
@@ -28,6 +29,7 @@ async function UpdateVehicleLocations(locationId: number | null, vehicleId: numb
 async function storeAudit({ jobId, InspectionLocationId, vehicleId }: FleetAuditJobRecord) {
   try {
     await SaveJobDetailsLocally(await LoadJobDetails(jobId))
+    await claimJob(String(jobId), database)
     await UpdateVehicleLocations(InspectionLocationId, vehicleId)
   } catch (error) {
     if (!(error instanceof Reported)) throw error

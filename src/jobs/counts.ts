@@ -8,19 +8,19 @@ import { isAuditOnHold, isInHand, isOnHold, isToDo } from './lists'
 import { withoutWheel } from './workItems'
 
 const jobCounter =
-  (location: string, subject: string, condition: RawBuilder<unknown>) =>
+  (location: string, subject: string, condition: () => RawBuilder<unknown>) =>
   (on: Queries = database) =>
-    count('jobs', failure(location, `Failed to get number of ${subject}`, 203), on, condition)
+    count('jobs', failure(location, `Failed to get number of ${subject}`, 203), on, condition())
 
 export const GetCountOfLocalCompletedJobs = jobCounter(
   'GetCountOfLocalCompletedJobs',
   'completed jobs stored in cache',
-  sql`status = ${JobStatus.Sent}`,
+  () => sql`status = ${JobStatus.Sent}`,
 )
 export const GetCountOfLocalCompletedUnprocessedJobs = jobCounter(
   'GetCountOfLocalCompletedUnprocessedJobs',
   'completed unprocessed jobs stored in cache',
-  sql`status = ${JobStatus.Completed}`,
+  () => sql`status = ${JobStatus.Completed}`,
 )
 export const GetCountOfLocalJobsOnHold = jobCounter(
   'GetCountOfLocalJobsOnHold',
@@ -42,10 +42,10 @@ export const GetCountOfLocalAcceptedJobs = jobCounter(
 export const GetCountOfUnsyncedJobs = jobCounter(
   'GetCountOfUnsyncedJobs',
   'unsynced jobs stored in cache',
-  sql`synced <> 'true'`,
+  () => sql`synced <> 'true'`,
 )
 
-const GetCountOfJobsInHand = jobCounter('GetCountOfJobsInHand', 'jobs that are worked at', isInHand)
+const GetCountOfJobsInHand = jobCounter('GetCountOfJobsInHand', 'jobs that are worked at', () => isInHand)
 
 export const GetCountOfWorkItems_ForJobId = (jobId: string, on: Queries = database) =>
   count(

@@ -1,4 +1,5 @@
 import { sql, type SqlBool } from 'kysely'
+import { device } from '@/device/stores'
 import { database, type Queries } from '@/database/connection'
 import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
@@ -25,9 +26,16 @@ export const isClosed = ({ jobStatusId }: { jobStatusId: number }) =>
 
 // Conditions for queries of `jobs`. They say in which list of the app a job stands.
 
+/**
+ * The job is of the fitter who is signed in. Two can take turns on one device: each has his own lists, and the server's
+ * lists tell nothing of the other's jobs. A job from before the device noted whose it is counts as his.
+ */
+export const isHis = () => sql<SqlBool>`coalesce(userid, '') in ('', ${device.get('userid') ?? ''})`
+
 const hasNotEnded = sql`status not in (${sql.join(endedStatuses)})`
 
-export const isToDo = sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) and begun is not 'true')`
+export const isToDo = () =>
+  sql<SqlBool>`(status in (${sql.join(acceptedStatuses)}) and begun is not 'true' and ${isHis()})`
 
 /**
  * The fitter has begun the job and not ended it. Jobs made on the device have no status until they are paused or ended.
@@ -38,11 +46,13 @@ export const isUnfinished = sql<SqlBool>`(status is null or begun is 'true' and 
 export const isInHand = sql<SqlBool>`(${isUnfinished} and resting is not 'true')`
 
 /** The fitter finds these jobs under "Jobs On Hold". */
-export const isOnHold = sql<SqlBool>`((status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isUnfinished})
+export const isOnHold =
+  () => sql<SqlBool>`(${isHis()} and (status in (${JobStatus.Paused}, ${JobStatus.Resumed}) or ${isUnfinished})
   and jobtypeid not in (${JobType.FleetAudit}, ${JobType.FleetInspection}))`
 
 /** Fleet audits have a list of their own. It also shows those that were just accepted. */
-export const isAuditOnHold = sql<SqlBool>`(jobtypeid = ${JobType.FleetAudit} and (status is null or ${hasNotEnded}))`
+export const isAuditOnHold = () =>
+  sql<SqlBool>`(${isHis()} and jobtypeid = ${JobType.FleetAudit} and (status is null or ${hasNotEnded}))`
 
 export const GetIdsOfJobsOnHold = async (on: Queries = database): Promise<string[]> =>
   (

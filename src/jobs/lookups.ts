@@ -3,6 +3,7 @@ import { JobStatus, JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all, one, oneDecoded } from '@/database/query'
 import { isServerId, isSet } from '@/database/text'
+import { isHis } from './lists'
 
 const selectJobs = (on: Queries) => on.selectFrom('jobs')
 const selectJob = (jobId: string, on: Queries) => selectJobs(on).where('id', '=', jobId)
@@ -15,6 +16,15 @@ const idsOf = async (rows: Promise<{ id: string | null }[]>) => (await rows).map
 export async function GetCurrentJobStatus_ForJobId(jobId: string, on: Queries = database): Promise<number | null> {
   const stored = await one(
     selectJob(jobId, on).select('status'),
+    failure('GetCurrentJobStatus_ForJobId', `Failed to get status for Job ${jobId}`, 203),
+  )
+  return stored ? stored.status : -1
+}
+
+/** Does the same for a job of the fitter who is signed in. A job that another one has here gives -1 too. */
+export async function readOwnStatus(jobId: string): Promise<number | null> {
+  const stored = await one(
+    selectJob(jobId, database).select('status').where(isHis),
     failure('GetCurrentJobStatus_ForJobId', `Failed to get status for Job ${jobId}`, 203),
   )
   return stored ? stored.status : -1
@@ -102,6 +112,15 @@ export const GetListOfJobIds_ForListOfStatusIds = (statusIds: readonly number[],
   idsOf(
     all(
       selectJobs(on).select('id').where('status', 'in', statusIds),
+      failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203),
+    ),
+  )
+
+/** Gives only jobs of the fitter who is signed in. */
+export const readOwnJobIds = (statusIds: readonly number[]) =>
+  idsOf(
+    all(
+      selectJobs(database).select('id').where('status', 'in', statusIds).where(isHis),
       failure('GetListOfJobIds_ForListOfStatusIds', 'Failed to get list of job Ids with matching status Id', 203),
     ),
   )

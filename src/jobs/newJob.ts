@@ -1,4 +1,5 @@
 import type { Insertable } from 'kysely'
+import { device } from '@/device/stores'
 import { database, transaction, type Queries } from '@/database/connection'
 import { failure } from '@/database/log'
 import { run } from '@/database/query'
@@ -28,6 +29,7 @@ export const CreateNewJob = (
         id,
         companyjobid: null,
         batchnumber: id,
+        userid: device.get('userid'),
         jobtypeid: job.jobTypeId,
         fleetid: job.fleetId,
         vehicleid: job.vehicleId,

@@ -1,6 +1,6 @@
 import { sql, type Insertable, type SqlBool } from 'kysely'
 import { alert } from '@/device/prompts'
-import { session } from '@/device/stores'
+import { device, session } from '@/device/stores'
 import { database, StatementFailed, transaction, type Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { failure, Reported, logFailure, timedFault } from '@/database/log'
@@ -192,7 +192,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       .limit(1)
     const row = buildRow(() => jobRow(job), location)
     await run(
-      tx.insertInto('jobs').values({ ...row, sitecondition }),
+      tx.insertInto('jobs').values({ ...row, sitecondition, userid: device.get('userid') }),
       failure(location, `Failed to save job details for job ${job.jobId}`, 201),
     )
     await SaveWorkItemDetailsLocally(

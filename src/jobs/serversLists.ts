@@ -12,6 +12,7 @@ import { CheckIfJobExists, GetListOfJobIds_ForListOfStatusIds } from './lookups'
 import { hasUnsentPhotos } from './photos'
 import { deleteForeignJob } from './rejection'
 import { hasServerAll } from './news'
+import { claimJob } from './updates'
 
 // What the server's lists tell about jobs that the device has: others can have opened them again, ended them, or taken
 // them back.
@@ -51,6 +52,7 @@ export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly st
         failure('reopenJobs', `Failed to reopen job ${jobId}`, 202),
       )
       if (!held) continue
+      await claimJob(id, tx)
       await callOffCompletion(id, tx)
     }
   })

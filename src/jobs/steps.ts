@@ -9,7 +9,7 @@ import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 import { GetCurrentJobStatus_ForJobId } from './lookups'
 import { QueueRiskAnswers, type RiskAnswers } from './riskAssessment'
 import { takeServersCopy } from './serversCopy'
-import { changeJob, UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
+import { changeJob, claimJob, UpdateJobStartedDate_ForJobId, UpdateJobStatus_ForJobId } from './updates'
 
 // The steps of a job. Each writes everything that belongs to it in one transaction.
 
@@ -24,6 +24,9 @@ export const markAccepted = (job: ServerJobRecord, settings: CompanySettings, on
     await takeServersCopy(job, tx)
     if (!usesLiveStock(settings)) await AddQueuedStatusUpdate(jobId, JobStatus.Accepted, {}, tx)
     await UpdateJobStatus_ForJobId(jobId, JobStatus.Accepted, tx)
+    await claimJob(jobId, tx)
+    // Another fitter can have begun it on this device.
+    await changeJob(jobId, { begun: null }, failure('markAccepted', 'Failed to mark job as accepted', 202), tx)
   }, on)
 
 /**
@@ -34,6 +37,7 @@ export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = d
   transaction(async tx => {
     await DeleteQueuedFitterStatusUpdate(jobId, tx)
     await QueueRiskAnswers(jobId, answers, tx)
+    await claimJob(jobId, tx)
     await UpdateJobStartedDate_ForJobId(jobId, Date.now(), tx)
     const status = await GetCurrentJobStatus_ForJobId(jobId, tx)
     if (status === JobStatus.Rejected) await UpdateJobStatus_ForJobId(jobId, JobStatus.Accepted, tx)
@@ -41,13 +45,11 @@ export const markStarted = (jobId: string, answers: RiskAnswers, on: Queries = d
   }, on)
 
 /** From now on the fitter works on the device's copy, so it is no longer replaced by the server's. */
-export const markOpened = (jobId: string, on: Queries) =>
-  changeJob(
-    jobId,
-    { begun: 'true', resting: 'false' },
-    failure('markResumed', 'Failed to mark job as resumed', 202),
-    on,
-  )
+export async function markOpened(jobId: string, on: Queries) {
+  const failed = failure('markResumed', 'Failed to mark job as resumed', 202)
+  await changeJob(jobId, { begun: 'true', resting: 'false' }, failed, on)
+  await claimJob(jobId, on)
+}
 
 /**
  * The status stays until the job is paused or ended: the device's copy can be one that was only accepted, while the job

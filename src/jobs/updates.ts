@@ -21,6 +21,13 @@ export const UpdateJobStatus_ForJobId = (jobId: string, statusId: number, on: Qu
     on,
   )
 
+/**
+ * Notes that the job is of the fitter who is signed in. Call it wherever he takes a job on: another one can have had it
+ * on this device.
+ */
+export const claimJob = (jobId: string, on: Queries) =>
+  changeJob(jobId, { userid: device.get('userid') }, failure('claimJob', 'Failed to note whose job it is', 202), on)
+
 /** Puts the job on hold, where the fitter can complete or cancel it again. */
 export const SetJobStatusToPaused_ForJobId = (jobId: string, on: Queries = database) =>
   changeJob(

@@ -5,6 +5,7 @@ export const jobTables = {
   jobs: keyed({
     id: text,
     companyjobid: any,
+    /** The fitter whose job it is. Never sent. */
     userid: any,
     completed: flag,
     paused: flag,

@@ -17,7 +17,7 @@ import {
 import { hasEnded, isClosed } from '@/jobs/lists'
 import { CheckIfJobExists, GetTabletJobById } from '@/jobs/lookups'
 import { takeServersCopy } from '@/jobs/serversCopy'
-import { changeJob } from '@/jobs/updates'
+import { changeJob, claimJob } from '@/jobs/updates'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { GetKorvelPausedFleetAuditJobs } from '@/server/audits'
 import { CheckConnectionToServer, isServerThere, nullIfSlow } from '@/server/connection'
@@ -67,6 +67,7 @@ const beginAudit = (auditId: string, onServer: readonly ServerJobRecord[]) =>
       failure('UpdateIsFleetAuditParent', 'Failed to mark the audit', 202, 'fleetaudithome'),
       tx,
     )
+    for (const { id } of [audit, ...inspections]) await claimJob(id, tx)
     for (const { id } of inspections) await UpdateChildJobType({ jobId: id }, tx)
     await AddQueuedStatusUpdate(audit.id, JobStatus.Resumed, {}, tx)
     return audit.id

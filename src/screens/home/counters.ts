@@ -9,7 +9,7 @@ import {
   GetCountOfLocalJobsOnHold,
 } from '@/jobs/counts'
 import { GetIdsOfJobsOnHold } from '@/jobs/lists'
-import { GetIdsOfJobsEndedHere, GetListOfJobIds_ForListOfStatusIds } from '@/jobs/lookups'
+import { GetIdsOfJobsEndedHere, GetListOfJobIds_ForListOfStatusIds, readOwnJobIds } from '@/jobs/lookups'
 import { followJobsOnHold, readSentJobs } from '@/jobs/serversLists'
 import { GetAllFleetAuditJobs_Count } from '@/server/audits'
 import { isServerThere } from '@/server/connection'
@@ -75,7 +75,7 @@ export async function UpdateJobsToDoCounter(counters: Counters, audioAlert: bool
   const sentBefore = await readSentJobs()
   const available = await GetListOfAvailableJobIds(false)
   const idsNotToDo = new Set([
-    ...(await GetListOfJobIds_ForListOfStatusIds(pausedOrSent)),
+    ...(await readOwnJobIds(pausedOrSent)),
     ...(await GetIdsOfJobsOnHold()),
     ...(await GetIdsOfJobsEndedHere()),
   ])

@@ -7,7 +7,7 @@ import {
   type Hindrance,
 } from '@/jobs/download'
 import { countsAsAccepted } from '@/jobs/lists'
-import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
+import { readOwnStatus } from '@/jobs/lookups'
 import { markAccepted } from '@/jobs/steps'
 import { IsFleetOnStop } from '@/reference/fleets'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
@@ -52,7 +52,7 @@ export async function AcceptJob(
   beingAccepted.add(jobId)
   try {
     // It can have been accepted on an earlier visit to the screen, after the list was read for this one.
-    if (countsAsAccepted(await GetCurrentJobStatus_ForJobId(jobId))) return 'accepted'
+    if (countsAsAccepted(await readOwnStatus(jobId))) return 'accepted'
     if (!(await askForServer())) return 'notDownloaded'
     const allocationHindrance = await hindranceOfAllocation(jobId)
     if (allocationHindrance) return allocationHindrance

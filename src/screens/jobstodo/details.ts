@@ -1,7 +1,7 @@
 import { JobStatus, JobType, WorkClass } from '@/database/kinds'
 import { isSet } from '@/database/text'
 import { downloadJob, isHindrance } from '@/jobs/download'
-import { GetCurrentJobStatus_ForJobId, GetTabletJobById } from '@/jobs/lookups'
+import { GetTabletJobById, readOwnStatus } from '@/jobs/lookups'
 import { GetWorkItemTypes } from '@/reference/descriptions'
 import { GetFleetName_ForFleetId } from '@/reference/fleets'
 import { askForServer, isServerThere, nullIfSlow } from '@/server/connection'
@@ -85,7 +85,7 @@ async function buildSupplyDetails(jobId: string, { fleetName, workItemList }: Se
     dialog: 'modal_supplyonly_details',
     jobId,
     fleetName: fleetName ?? '',
-    canAccept: !statusesOfAcceptedJobs.includes(await GetCurrentJobStatus_ForJobId(jobId)),
+    canAccept: !statusesOfAcceptedJobs.includes(await readOwnStatus(jobId)),
     supplies: (workItemList ?? []).map(item => ({
       ...tyreOf(item, name => name ?? ''),
       quantity: String(item.Quantity ?? ''),

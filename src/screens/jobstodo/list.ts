@@ -6,7 +6,7 @@ import { failure } from '@/database/log'
 import { all, allDecoded } from '@/database/query'
 import { isSet } from '@/database/text'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
-import { countsAsAccepted, isToDo, isUnfinished } from '@/jobs/lists'
+import { countsAsAccepted, isHis, isToDo, isUnfinished } from '@/jobs/lists'
 import { GetListOfJobIds_ForListOfStatusIds, GetListOfJobIdsForPendingStatusUpdate_ForStatusId } from '@/jobs/lookups'
 import { forgetRecalledJobs, readSentJobs, reopenJobs } from '@/jobs/serversLists'
 import { GetJobTypeDisplayName_All } from '@/reference/jobTypes'
@@ -135,11 +135,15 @@ async function readOfflineList(): Promise<ToDoList> {
   return { jobs: await buildRows(listed, acceptedJobs), acceptedJobs, isOnline: false }
 }
 
+const ended: readonly (number | null)[] = [JobStatus.Completed, JobStatus.Cancelled]
+
+/** Gives the fitter's jobs. One that another fitter has ended on this device counts too, until the server knows that. */
 const readJobsOnDevice = () =>
   all(
     database
       .selectFrom('jobs')
-      .select(['id', 'status', 'jobtypeid', isToDo.as('isToDo'), isUnfinished.as('isUnfinished')]),
+      .select(['id', 'status', 'jobtypeid', isToDo().as('isToDo'), isUnfinished.as('isUnfinished')])
+      .where(job => job.or([isHis(), job('status', 'in', ended)])),
     failure('PopulateToDoList', 'Failed to read the jobs held', 203, 'jobstodo'),
   )
 
@@ -149,7 +153,6 @@ const isOfAudit = ({ jobtypeid }: JobOnDevice) =>
   jobtypeid === null || jobtypeid === JobType.FleetAudit || jobtypeid === JobType.FleetInspection
 
 const pausedOrSent: readonly (number | null)[] = [JobStatus.Paused, JobStatus.Sent]
-const ended: readonly (number | null)[] = [JobStatus.Completed, JobStatus.Cancelled]
 const ordinaryTypes: readonly (number | null)[] = [JobType.Breakdown, JobType.ScheduledWork, JobType.SupplyOnly]
 
 /**
