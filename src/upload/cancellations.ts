@@ -6,7 +6,7 @@ import { one, run } from '@/database/query'
 import { hasEnded } from '@/jobs/lists'
 import { CallFailed } from '@/server/failures'
 import { LoadJobDetails, PushCancelJobUpdate } from '@/server/jobs'
-import { keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
+import { askForJob, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem, hasQueueItem } from './queue'
 import { deleteCancelledJob, forgetInspections, giveWorkBack } from './refusedJobs'
 
@@ -60,6 +60,9 @@ const finishCancellation = ({ itemid, jobid }: QueuedItem) =>
 
 export async function ProcessCancelJobUpdate(item: QueuedItem): Promise<Outcome> {
   if ((await hasUnsentWork(item)) || (await isBehindInspections(item.jobid!, true))) return keep
+  // A job that others have completed stays completed.
+  const serversJob = await askForJob(item.jobid)
+  if (serversJob && hasEnded(serversJob.jobStatusId)) return finishCancellation(item)
   await PushCancelJobUpdate(item.jobid)
   return finishCancellation(item)
 }

@@ -2,6 +2,7 @@ import { sql, type SqlBool } from 'kysely'
 import { whenAnotherOpens, type Queries } from '@/database/connection'
 import { listOfValues } from '@/database/query'
 import { CallFailed, isUnansweredStatus } from '@/server/failures'
+import { LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
 
 /** An item of the queue. It is read just before it is sent, since the items before it can have replaced ids. */
 export interface QueuedItem {
@@ -76,5 +77,19 @@ export async function askPastFaults<Answer>(call: () => Promise<Answer>): Promis
       const isFault = error instanceof CallFailed && isRefusal(error) && isTrouble(error)
       if (!isFault || attempt === mostAttempts) throw error
     }
+  }
+}
+
+/**
+ * Ask this before anything is sent that changes a job's status: others can have ended the job. Null means that the
+ * server refuses to say, and the item is sent all the same. Without an answer this rejects, so that the item waits for
+ * the next upload.
+ */
+export async function askForJob(jobId: string | null): Promise<ServerJobRecord | null> {
+  try {
+    return await askPastFaults(() => LoadJobDetails(jobId))
+  } catch (error) {
+    if (!(error instanceof CallFailed) || isUnheard(error)) throw error
+    return null
   }
 }

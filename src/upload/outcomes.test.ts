@@ -58,6 +58,8 @@ const waits = (type: string, status: number) => ({
   told: 0,
 })
 const givenUp = { items: ['status'], snapshots: 0, job: [9, 'false'], sends: 4, told: 1 }
+/** The job is somebody else's, so the server hears nothing more of it. */
+const foreign = { ...givenUp, items: [], sends: 1 }
 const taken = (status: number) => ({ items: [], snapshots: 0, job: [status, 'true'], sends: 1, told: 0 })
 
 const madeJob = { jobTypeId: 1, fleetId: 100, vehicleId: '10001', location: 'Yard', startedDate: 5 }
@@ -138,7 +140,8 @@ const kinds: Record<string, Kind> = {
     ...jobPush(false),
     outcomes: [
       [[0, 429, 502, 503, 504], waits('pause', 9)],
-      [[400, 403, 404, 417, 418, 500], givenUp],
+      [[400, 404, 417, 418, 500], givenUp],
+      [[403], foreign],
       [[409], taken(12)],
       [[410], taken(9)],
     ],
@@ -147,7 +150,8 @@ const kinds: Record<string, Kind> = {
     ...jobPush(true),
     outcomes: [
       [[0, 429, 502, 503, 504], waits('complete', 11)],
-      [[400, 403, 404, 417, 418, 500], givenUp],
+      [[400, 404, 417, 418, 500], givenUp],
+      [[403], foreign],
       [[409, 410], taken(12)],
     ],
   },

@@ -3,16 +3,22 @@ import { answers, asked, control, hold, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { DeleteJob_ForJobId } from '@/jobs/deletion'
+import { CacheNewStatusUpdate } from '@/jobs/fitterStatus'
 import { AddOrUpdateJobPhoto } from '@/jobs/photos'
+import { markJobRejected } from '@/jobs/rejection'
 import { SaveJobDetailsLocally, SaveJobPhotosLocally } from '@/jobs/saveLocally'
 import { markResumed } from '@/jobs/steps'
+import { resumeJob } from '@/screens/jobsonhold/resume'
 import { LoadJobDetails } from '@/server/jobs'
+import { AddCancelledJobToUploadQueue } from './cancellations'
 import { ProcessUploadQueue } from './pass'
 import { AddJobToUploadQueue, sendPhotosOnPause } from './snapshots'
+import { AddQueuedStatusUpdate } from './statusUpdates'
 
 const push = '/TabletAPI/CompleteOrPauseJob'
 const details = '/TabletAPI/GetJobDetails_ForJobId'
 const moveJob = '/TabletAPI/ChangeJobVehicle'
+const status = '/TabletAPI/PushStatusUpdate_JSON'
 /** On hold on the server, with work and photos. */
 const jobId = '50013'
 
@@ -31,7 +37,7 @@ async function work(isComplete: boolean) {
 
 const pass = () => ProcessUploadQueue(async () => true)
 const sent = async () =>
-  (await asked()).filter(({ path }) => [push, moveJob, '/TabletAPI/PushStatusUpdate_JSON'].includes(path))
+  (await asked()).filter(({ path }) => [push, moveJob, status, '/KorvelAPI/CancelJob'].includes(path))
 const left = async () => ({
   items: (await rows('select type from uploadqueue order by id')).flat(),
   snapshots: (await rows('select id from queue_jobs')).flat(),
@@ -193,6 +199,61 @@ test.each([
     ),
   )
 })
+
+test('a job that was given to somebody else stays on hold, with one message, until the fitter rejects it', async () => {
+  await pull()
+  await rows(`update jobs set companyjobid = 1013, mileage = 4711`)
+  await work(false)
+  await work(true)
+  for (const path of [push, details, status]) await control('answers', { path, status: 403 })
+  await answers('/KorvelAPI/JobAllocationCheck', false)
+  await pass()
+  await pass()
+  expect((await sent()).map(({ path }) => path)).toEqual([push, push])
+  expect(await left()).toEqual({ items: [], snapshots: [], job: [9, 'false'] })
+  expect(await resumeJob(jobId, 1)).toHaveProperty('opens')
+  expect(await rows('select mileage from jobs')).toEqual([[4711]])
+  await markJobRejected(jobId, { reasonId: 1, comments: '' }, {})
+  await pass()
+  expect(await left()).toEqual({ items: [], snapshots: [], job: undefined })
+  expect(prompts).toMatchObject([
+    {
+      text: 'Job 1013 (VantroID: 50013) is no longer allocated to you.\nYour latest entries for it could not be sent. Please tell the office.',
+    },
+  ])
+})
+
+const late: Record<string, () => Promise<unknown>> = {
+  'a pause': () => work(false),
+  'a status': () => AddQueuedStatusUpdate(jobId, 10),
+  'a report on the way': () => CacheNewStatusUpdate(jobId, 24, {}),
+  'a cancellation': () => AddCancelledJobToUploadQueue(jobId),
+}
+/** How the server fails to say that the job has ended, and whether the item is sent all the same. */
+const failures: [statuses: number[], isSent: boolean][] = [
+  [[], false],
+  [[0], false],
+  [[503], false],
+  [[500, 500], false],
+  [[500, 500, 500], true],
+  [[403], true],
+]
+const cases = Object.keys(late).flatMap(name => failures.map(([statuses, isSent]) => [name, statuses, isSent] as const))
+
+test.each(cases)(
+  '%s goes to a job that a colleague has completed only if the server refuses to say so: %j, %s',
+  async (name, statuses, isSent) => {
+    await pull()
+    await late[name]!()
+    const completed = { ...(await LoadJobDetails(jobId)), jobStatusId: 13 }
+    await control('answers', { path: details, body: completed })
+    for (const code of statuses) await control('answers', { path: details, status: code, times: 1 })
+    await pass()
+    expect((await sent()).length).toBe(isSent ? 1 : 0)
+    const waits = !isSent && [0, 503].includes(statuses[0]!)
+    expect(await rows('select waited from uploadqueue')).toEqual(waits ? [[0]] : [])
+  },
+)
 
 /** The fitter has moved the job. */
 async function workOn(vehicleId: string) {

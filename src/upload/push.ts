@@ -10,14 +10,14 @@ import { noteSent } from '@/jobs/seen'
 import { keepOthersWork } from '@/jobs/serversCopy'
 import { UpdateLocalJobDetails_PostSend } from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
-import { CompleteOrPauseJob, LoadJobDetails, type ServerJobRecord } from '@/server/jobs'
+import { CompleteOrPauseJob, type ServerJobRecord } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { completeStockForOffice } from '@/stock/jobStock'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
 import { settleVehicleChange } from '@/vehicles/jobVehicle'
 import { endAsOnServer, nameJob, removeWithCopy } from './endedJobs'
 import { vehicleIdToSend, vehicleState } from './newVehicles'
-import { askPastFaults, isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
+import { askForJob, askPastFaults, isRefusal, keep, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { JobPushForm, type QueuedJobDetails } from './payload'
 import { ReadJobDetailsFromQueue } from './payloadReading'
 import { giveWorkBack } from './refusedJobs'
@@ -86,7 +86,7 @@ function PostPushJobProcessing({ job, workItems, photos, isComplete, item }: Pus
 /** The job has ended on the server since the upload has asked for it. */
 async function JobAlreadyCompleteHandler({ job, item }: Push): Promise<Outcome> {
   const jobId = item.jobid!
-  const serversJob = await nullIfFailed(LoadJobDetails(jobId))
+  const serversJob = await askForJob(jobId)
   if (serversJob && isClosed(serversJob)) return taken(tx => endAsOnServer(jobId, serversJob, tx))
   log('PushJob', `Job ${jobId} has already been completed - removing from queue`)
   return removeWithCopy(item, async tx => {
@@ -107,22 +107,34 @@ const hasLaterItem = (
     tx,
   )
 
-async function givenUpText(item: QueuedItem, tx: Queries) {
+async function givenUpText(item: QueuedItem, isForeign: boolean, tx: Queries) {
   const { name, id, isAudit } = await nameJob(item.jobid!, tx)
+  if (isForeign)
+    return (
+      `${name} (VantroID: ${id}) is no longer allocated to you.\n` +
+      'Your latest entries for it could not be sent. Please tell the office.'
+    )
   const advice = isAudit
     ? 'This audit has been placed on hold. Please check its inspections and try resending.'
     : 'This job has been placed on hold. Please check the job details and try resending.'
   return `Failed to send ${name}! (VantroID: ${id})\n${advice}`
 }
 
-/** The server refuses the job as it is. The fitter finds it on hold and reads that it was not sent. */
-export const FailedToPushJobHandler = async (item: QueuedItem): Promise<Outcome> =>
+/** The office has given the job to somebody else. */
+const foreign = 403
+
+/**
+ * The server refuses the job as it is. The fitter finds it on hold and reads that it was not sent. Of a job that is
+ * somebody else's the server hears nothing more.
+ */
+export const FailedToPushJobHandler = async (item: QueuedItem, status?: number): Promise<Outcome> =>
   remove(async tx => {
     const jobId = item.jobid!
+    const isForeign = status === foreign
     if (!(await hasLaterItem(item, tx))) {
-      await AddQueuedStatusUpdate(jobId, JobStatus.Paused, { comments: 'Job upload failed' }, tx)
+      if (!isForeign) await AddQueuedStatusUpdate(jobId, JobStatus.Paused, { comments: 'Job upload failed' }, tx)
       await giveWorkBack(jobId, tx)
-      const text = await givenUpText(item, tx)
+      const text = await givenUpText(item, isForeign, tx)
       whenCommitted(() => void alert(text))
     }
     await DeleteJobDetailsFromUploadQueue(item.itemid!, jobId, tx)
@@ -154,7 +166,7 @@ async function PushJob(push: Push): Promise<Outcome> {
       if (!(error instanceof CallFailed)) throw error
       if (error.status === 409) return JobAlreadyCompleteHandler(push)
       if (error.status === 410) return PostPushJobProcessing(push, null)
-      if (!isRefusal(error) || attempt === mostResends) throw error
+      if (!isRefusal(error) || error.status === foreign || attempt === mostResends) throw error
     }
     const description = `Failed to push ${isComplete ? 'completed' : 'paused'} job. Attempt ${attempt}/2`
     void CreateLogEntry({ file, location: 'PushJob', description, code: 500, isError: false })
@@ -217,7 +229,7 @@ export async function UploadQueuedJob(item: QueuedItem, isComplete: boolean): Pr
   const { itemid, jobid } = item
   const jobId = jobid!
   log('UploadQueuedJob', `Beginning upload of job queue item ${itemid} - reading job details from queue`)
-  const serversJob = await nullIfFailed(LoadJobDetails(jobId))
+  const serversJob = await askForJob(jobId)
   const isCancelled = serversJob?.jobStatusId === JobStatus.Cancelled
   if ((isComplete || isCancelled) && (await isBehindInspections(jobId, isCancelled))) return keep
   if (serversJob && isClosed(serversJob))

@@ -6,10 +6,8 @@ import { all, one, oneDecoded, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { DeleteQueuedFitterStatusUpdate } from '@/jobs/fitterStatus'
 import { isClosed } from '@/jobs/lists'
-import { nullIfFailed } from '@/server/failures'
-import { LoadJobDetails } from '@/server/jobs'
 import { PushStatusUpdate, type StatusUpdateRecord } from '@/server/statusUpdates'
-import { remove, taken, type Outcome, type QueuedItem } from './outcome'
+import { askForJob, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
@@ -71,7 +69,7 @@ const DeleteQueuedStatusUpdate = (id: number | null, tx: Queries) =>
 
 /** Sent now, a status would open the job again. */
 async function hasEndedOnServer(jobId: string | null): Promise<boolean> {
-  const job = await nullIfFailed(LoadJobDetails(jobId))
+  const job = await askForJob(jobId)
   return job !== null && isClosed(job)
 }
 
