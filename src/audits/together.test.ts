@@ -81,16 +81,27 @@ test.each([
   },
 )
 
-test('whatever of an audit the server refuses, the fitter reads once which audit he has to complete again', async () => {
-  await inspect('10001')
-  await inspect('10002')
-  await completeAudit(auditId())
-  await order(path.push, { status: 500 })
-  await run()
-  await run()
-  expect(prompts).toMatchObject([{ text: expect.stringContaining(`Audit! (VantroID: ${auditId()})`) as string }])
-  expect(await statuses()).toEqual({ audit: 9, 10001: 9, 10002: 9 })
-})
+test.each([
+  [500, 'Please check its inspections and try resending.'],
+  [403, 'Please tell the office.'],
+])(
+  'whatever of an audit the server refuses (%i), the fitter reads once which audit is on hold again, and can delete it',
+  async (status, advice) => {
+    await inspect('10001')
+    await inspect('10002')
+    await completeAudit(auditId())
+    await order(path.push, { status })
+    if (status === 403) for (const other of [path.details, path.cancel]) await order(other, { status })
+    await run()
+    await run()
+    const text = expect.stringMatching(new RegExp(`Audit!? .VantroID: ${auditId()}[^]*${advice}$`)) as string
+    expect(prompts).toMatchObject([{ text }])
+    expect(await statuses()).toEqual({ audit: 9, 10001: 9, 10002: 9 })
+    await cancelAudit(auditId())
+    await run()
+    expect([await statuses(), await waiting(), prompts.length]).toEqual([{}, [], 1])
+  },
+)
 
 test('where the server makes no inspection of an audit, the fitter reads once which audit waits', async () => {
   await inspect('10001')
