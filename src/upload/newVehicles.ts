@@ -1,4 +1,4 @@
-import { sql } from 'kysely'
+import { sql, type Selectable } from 'kysely'
 import { isAddedToAudit } from '@/audits/addedVehicles'
 import { localDateTimeText } from '@/device/clock'
 import { alert } from '@/device/prompts'
@@ -8,6 +8,7 @@ import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { forgetId } from '@/database/presentIds'
 import { all, one, raw, run } from '@/database/query'
 import { textOr } from '@/database/rows'
+import type { Schema } from '@/database/schema/schema'
 import { flagOf, isServerId, wholeNumber, type Id } from '@/database/text'
 import { mostRefusals } from '@/jobs/counts'
 import { idOfChosenVehicle } from '@/jobs/drafts'
@@ -99,6 +100,8 @@ const releaseJobs = (vehicleId: string, tx: Queries) =>
     failure('releaseJobs', `Failed to release the jobs of vehicle ${vehicleId}`, 202, file),
   )
 
+const notRead = failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file)
+
 /**
  * Puts the server's vehicle in the place of the entered one, and of every other entry of the same fleet that means the
  * same vehicle.
@@ -110,7 +113,7 @@ export async function replaceEntered(
 ) {
   const entered = await all(
     tx.selectFrom('pending_newvehicles').select(['id', 'fleetid', 'vrm', 'fleetnumber as fleetNumber']),
-    failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file),
+    notRead,
   )
   const isMeant = ({ id, fleetid, ...names }: (typeof entered)[number]) =>
     id === temporaryId || (wholeNumber(fleetid) === vehicle.fleetId && isSameVehicle(names, vehicle))
@@ -353,22 +356,49 @@ async function settleRefusal(vehicleId: string, isFinal: boolean): Promise<boole
   return held === true
 }
 
+const selectEntered = () => database.selectFrom('pending_newvehicles').selectAll().where('holdinqueue', '=', 'false')
+
+const asEntered = ({ vrm, fleetid, fleetnumber, make, istrailer }: Selectable<Schema['pending_newvehicles']>) => ({
+  vrm,
+  fleetId: wholeNumber(fleetid),
+  fleetNumber: fleetnumber,
+  make,
+  isTrailer: istrailer === 'true',
+})
+
+/**
+ * Looks for vehicles that the server would not make: somebody else can have had them made since. Only those count whose
+ * jobs have something to send, so that an upload asks for nothing in vain.
+ */
+async function findRefusedVehicles(mayGoOn: () => Promise<boolean>) {
+  const vehiclesToSend = database
+    .selectFrom('jobs')
+    .innerJoin('uploadqueue as item', 'item.jobid', 'jobs.id')
+    .where('item.holdinqueue', '=', 'false')
+    .select(sql<string>`jobs.vehicleid`.as('id'))
+  const refused = await all(
+    selectEntered().where('refusals', '>=', mostRefusals).where('id', 'in', vehiclesToSend),
+    notRead,
+  )
+  for (const entry of refused) {
+    if (!(await mayGoOn()) || !(await isServerReached())) return
+    const found = await lookUpVehicle(asEntered(entry))
+    if (found === 'unreached') forgetSignOfLife()
+    else if (found && found !== 'refused') await duringDatabaseUpdate(() => takeServersVehicle(found, entry.id))
+  }
+}
+
 /** Has the server make the vehicles that wait, and replaces their temporary ids. */
 export async function UploadPendingNewVehicles(mayGoOn: () => Promise<boolean>) {
-  const waiting = await all(
-    database
-      .selectFrom('pending_newvehicles')
-      .selectAll()
-      .where('holdinqueue', '=', 'false')
-      .where('refusals', '<', mostRefusals),
-    failure('UploadPendingNewVehicles', 'Failed to read pending, new vehicles from upload queue', 203, file),
-  )
+  await findRefusedVehicles(mayGoOn)
+  const waiting = await all(selectEntered().where('refusals', '<', mostRefusals), notRead)
   const held: string[] = []
-  for (const { id, vrm, fleetid: fleetId, fleetnumber: fleetNumber, make, istrailer, refusals } of waiting) {
+  for (const entry of waiting) {
+    const { id, refusals } = entry
     if (!(await mayGoOn()) || !(await isServerReached())) break
     // An entry before this one can have been the same vehicle, and the server's has taken the place of both.
     if ((await vehicleState(id)) !== 'waits') continue
-    const vehicle = { vrm, fleetId: wholeNumber(fleetId), fleetNumber, make, isTrailer: istrailer === 'true' }
+    const vehicle = asEntered(entry)
     const made = (await findExisting(vehicle)) ?? (await makeVehicle(vehicle))
     if (made === 'unreached') {
       forgetSignOfLife()

@@ -225,6 +225,23 @@ test('a paused job waits for its new vehicle while that can still be made, and i
   expect(await waiting()).toEqual([])
 })
 
+test('a vehicle that the server has refused for good is found once somebody else has it made, and is not asked for in vain', async () => {
+  await moveOfficeJob()
+  await control('answers', { path: create, status: 400 })
+  await upload()
+  await releaseAndUpload()
+  await control('answers', { path: create })
+  const made = await SendNewVehicleDetails(entry)
+  await asked()
+  await newJob('10001')
+  await upload()
+  expect(await calls('/TabletAPI/GetVehicle_ForVrmAndFleetNumber')).toBe(0)
+  await leave(officeJob, false)
+  await upload()
+  expect([(await LoadJobDetails(officeJob)).vehicleId, await waiting(), prompts.length]).toEqual([made, [], 1])
+  expect([await calls(create), await rows('select id from pending_newvehicles')]).toEqual([0, []])
+})
+
 test('a pause that waits for a refused vehicle does not hold up the completion after it', async () => {
   await moveOfficeJob()
   await control('answers', { path: create, status: 400 })
