@@ -19,6 +19,7 @@ async function jobs(list: [id: string, status: number, sent: unknown, modified?:
     await rows(`insert into workitems (jobid) values (?)`, id)
     await rows(`insert into drafts (id, jobid) values (?1, ?1)`, id)
     await rows(`insert into cache_vehiclestock (jobId) values (?)`, id)
+    await rows(`insert into cache_casings (itemId, jobId) values (?1, ?1)`, id)
     await rows(`insert into livestock_transactions (jobId) values (?)`, id)
   }
 }
@@ -43,7 +44,14 @@ test.each([
   await DeleteCompletedJobs_ByDateCompleted()
   const left = [...kept, 'waiting', 'paused', 'undated', 'empty', 'untold'].sort()
   expect(await ids('jobs')).toEqual(left)
-  for (const table of ['photos', 'workitems', 'drafts', 'cache_vehiclestock', 'livestock_transactions']) {
+  for (const table of [
+    'photos',
+    'workitems',
+    'drafts',
+    'cache_vehiclestock',
+    'cache_casings',
+    'livestock_transactions',
+  ]) {
     expect(await ids(table, 'jobid')).toEqual(left)
   }
   expect(await rows(`select iserror, description from log`)).toEqual([['false', 'Delete Completed Job Vehicle Stock']])

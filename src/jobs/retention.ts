@@ -22,6 +22,7 @@ interface JobRecords {
     | 'drafts'
     | 'livestock_transactions'
     | 'cache_vehiclestock'
+    | 'cache_casings'
     | 'queue_casings'
     | 'cache_requeststock'
     | 'cache_jobstockdepots'
@@ -41,6 +42,7 @@ const stockRecords: JobRecords[] = [
     subject: 'livestock transactions',
   },
   { table: 'cache_vehiclestock', location: 'ClearCompletedStock', subject: 'vehicle stock' },
+  { table: 'cache_casings', location: 'ClearCompletedStock', subject: 'fitted casings' },
   { table: 'queue_casings', location: 'ClearCompletedCasings', subject: 'casings' },
   { table: 'cache_requeststock', location: 'ClearCompletedRequests', subject: 'requests' },
   { table: 'cache_jobstockdepots', location: 'ClearCompletedJobStockDepots', subject: 'stock locations' },

@@ -5,6 +5,7 @@ import { all, allDecoded, count, one, run } from '@/database/query'
 import { requiredId, wholeWriter } from '@/database/rows'
 import { GetOtcProductByOtcRef } from '@/reference/products'
 import type { CasingSize, WarehouseCustomer } from '@/server/stock'
+import { forgetSold } from './sold'
 
 const replaceStockIds = wholeWriter({
   location: 'InsertCasingStockIds',
@@ -54,9 +55,12 @@ export const InsertOstivCustomerDetails = wholeWriter({
   ],
 })
 
-/** Gives all casings of the van, also those that a job has. */
+/** Gives all casings of the van, also those that a job has. Those that are sold with a job are not on the van. */
 export const GetCasings = (on: Queries = database) =>
-  allDecoded(on.selectFrom('cache_casings').selectAll(), timedFailure('GetCasings', 'Failed to get casings'))
+  allDecoded(
+    on.selectFrom('cache_casings').selectAll().where('isSold', 'is not', 'true'),
+    timedFailure('GetCasings', 'Failed to get casings'),
+  )
 
 export const GetFreeCasings = async (on: Queries = database) =>
   (await GetCasings(on)).filter(({ jobId }) => jobId === null)
@@ -100,6 +104,7 @@ type ReceivedCasing = Pick<
 export async function InsertCasing(casing: ReceivedCasing, on: Queries = database) {
   const { brandid, patternid, sizeid, loadIndex, speedRating, isRemould, isObsolete } =
     (await GetOtcProductByOtcRef(casing.otcRef, on)) ?? {}
+  await forgetSold(Number(casing.itemId), on)
   await run(
     on
       .insertInto('cache_casings')

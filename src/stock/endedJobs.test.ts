@@ -5,18 +5,22 @@ import { liveStock } from '~test/fitter'
 import { upload } from '~test/upload'
 import { jobId, useVan } from '~test/van'
 import { transaction } from '@/database/connection'
+import { device } from '@/device/stores'
 import { prompts } from '@/device/prompts'
 import { closeJob, openJob } from '@/jobs/currentJob'
 import { markResumed } from '@/jobs/steps'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { GetCasings, GetFittedCasingsByJobId, GetFreeCasings, UpdateFittedCasingJobIdAndPosition } from './casings'
 import { ProcessCasingsToSend } from './jobStock'
 import { InsertQueuedCasing, type RemovedCasing } from './queuedCasings'
 import { ProcessJobStockCancellation } from './returns'
 import { InsertLiveStockTransaction } from './transactions'
+import { casingGoods, receiveItems, stockGoods } from './transfers'
 import { ReloadVan } from './vanReload'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
+import { GetAllVehicleStockForStockTable, GetAssignedAllocatedTyreStockByJobId } from './vanStockReads'
 
 const push = '/TabletAPI/CompleteOrPauseJob'
 
@@ -93,6 +97,35 @@ const stockCalls = async () =>
   (await asked()).flatMap(({ method, path }) =>
     method === 'POST' && path.startsWith('/LiveStockAPI/') ? path.slice(14) : [],
   )
+
+test('what is sold stays at its wheel, should the office open the job again, and comes back only with a delivery', async () => {
+  await fit(10002)
+  await UpdateFittedCasingJobIdAndPosition(jobId, 10015, 'B1')
+  await InsertLiveStockTransaction({ type: 'MoveItem_Job_Casing', itemId: 10015, jobId, wheelPosition: 'B1' })
+  await close(true)
+  await upload()
+  const atWheels = async () =>
+    [...(await GetAssignedAllocatedTyreStockByJobId(jobId)), ...(await GetFittedCasingsByJobId(jobId))].map(
+      ({ itemId, wheelPosition }) => [itemId, wheelPosition],
+    )
+  const onVan = async () =>
+    [...(await GetAllVehicleStockForStockTable()), ...(await GetCasings())].filter(item => item.jobId === jobId)
+  expect([await ReloadVan(), await atWheels(), await onVan()]).toEqual([
+    null,
+    [
+      [10002, 'A1'],
+      [10015, 'B1'],
+    ],
+    [],
+  ])
+
+  const code = { sId: 1, sC: 'T1', sD: 'Tyre', bC: null, dId: device.get('depotId') }
+  expect(await receiveItems(stockGoods, [{ ...code, iId: 10002, uId: 710_002, sT: 'T' }])).toBe(true)
+  const casing = { ...code, cId: 10015, bCId: null, sN: null, f: 108, lF: 108, tL: null }
+  expect(await receiveItems(casingGoods, [casing])).toBe(true)
+  expect([await atWheels(), (await GetFreeCasings()).some(({ itemId }) => itemId === 10015)]).toEqual([[], true])
+  expect(await rows(`select itemId from livestock_transactions where sent = 'false'`)).toEqual([[10002], [10015]])
+})
 
 test.each([200, 400, 404, 410])(
   'the office completes a paused job: the warehouse hears of it as from the fitter, and what it answers (%i) is no news',

@@ -3,8 +3,9 @@ import { timedFailure } from '@/database/log'
 import { one, run } from '@/database/query'
 import type { Id } from '@/database/text'
 
-// The warehouse sells all that a job has when it hears of the completion. The server can still give the job back to the
-// fitter. What is sold stays on the job then, and no movement of it is recorded any more.
+// The warehouse sells all that a job has when it hears of the completion. The server and the office can still give the
+// job back to the fitter, so what is sold stays at its wheel as long as the device has the job. It is not on the van any
+// more, and no movement of it is recorded.
 
 const tables = ['cache_vehiclestock', 'cache_casings'] as const
 
@@ -27,4 +28,14 @@ export async function isSold(itemId: Id, on: Queries): Promise<boolean> {
     if (sold) return true
   }
   return false
+}
+
+/** The warehouse has taken the item back and given it to the van again. */
+export async function forgetSold(itemId: number, tx: Queries) {
+  for (const table of tables) {
+    await run(
+      tx.deleteFrom(table).where('itemId', '=', itemId).where('isSold', '=', 'true'),
+      timedFailure('forgetSold', `Failed to delete the sold item ${itemId}`),
+    )
+  }
 }

@@ -60,7 +60,10 @@ export const casingGoods: Goods<CasingCode> = {
   keys: ['cId', 'sId', 'sC', 'sD', 'bC', 'bCId', 'sN', 'dId', 'f', 'lF', 'tL'],
   numbers: ['cId', 'sId'],
   idsOf: ({ cId }) => ({ itemId: cId, uniqueId: 0 }),
-  isOnVan: async ({ cId }, on) => (await GetCasingByItemId(cId, on)) !== null,
+  isOnVan: async ({ cId }, on) => {
+    const casing = await GetCasingByItemId(cId, on)
+    return casing !== null && casing.isSold !== 'true'
+  },
   async leave({ cId }, tx) {
     await DeleteCasingByItemId(cId, tx)
     return null
@@ -87,7 +90,12 @@ export const casingGoods: Goods<CasingCode> = {
 
 const readStockRow = ({ iId, uId }: StockCode, on: Queries = database) =>
   one(
-    on.selectFrom('cache_vehiclestock').select('id').where('itemId', '=', iId).where('uniqueId', '=', uId),
+    on
+      .selectFrom('cache_vehiclestock')
+      .select('id')
+      .where('itemId', '=', iId)
+      .where('uniqueId', '=', uId)
+      .where('isSold', 'is not', 'true'),
     timedFailure('GetStockToTransfer', 'Failed to get stock to transfer'),
   )
 

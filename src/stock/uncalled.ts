@@ -29,7 +29,10 @@ export const GetUnassignedGroupedVehicleStock = (on: Queries = database) =>
 /** What any job has that is at no wheel yet. */
 export const GetUnassignedAllocatedStock = (on: Queries = database) =>
   allDecoded(
-    vanStockRows(on).where('jobId', 'is not', null).where('wheelPosition', 'is', null),
+    vanStockRows(on)
+      .where('jobId', 'is not', null)
+      .where('wheelPosition', 'is', null)
+      .where('isSold', 'is not', 'true'),
     timedFailure('GetUnassignedAllocatedStock', 'Failed to get stock with requests'),
   )
 

@@ -95,8 +95,8 @@ test('an item that the warehouse lists twice is one on the van, in its row', asy
   ])
 })
 
-test('what was put on a job stays with it until that is over, also for the server, though it is no longer on this van', async () => {
-  await rows(`insert into jobs (id, status) values ('7', 9), ('8', 12), ('9', 11), ('D_1', null)`)
+test('what was put on a job stays with it until it is rejected or cancelled, though it is no longer on this van', async () => {
+  await rows(`insert into jobs (id, status) values ('7', 9), ('8', 15), ('9', 12), ('D_1', null)`)
   await rows(`insert into cache_vehiclestock (itemId, jobId, wheelPosition) values
     (1, '7', 'A1'), (2, '8', 'A1'), (3, 'D_1', 'N/A'), (4, '7', null), (5, null, null), (6, '7', 'B1'), (7, '9', 'A1')`)
   await rows(

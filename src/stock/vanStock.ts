@@ -13,6 +13,7 @@ import { GetAllItemsByContainer, type WarehouseItem } from '@/server/stock'
 import { writesTaken } from '@/server/stockWrites'
 import { UpdateVehicleStock_SetAncillaryFlagByStockIds } from './addOnItems'
 import { typesWith } from './movementFacts'
+import { forgetSold } from './sold'
 
 const textOrNull = (value: string | number | boolean | null | undefined) =>
   value === null || value === undefined ? null : String(value)
@@ -133,12 +134,12 @@ async function readWaitingItems(tx: Queries) {
   }
 }
 
-/** A completed job keeps its tyres until the server has it, since the server can still refuse it. */
-const statusesWithoutTyres = [JobStatus.Sent, JobStatus.Closed, JobStatus.Rejected, JobStatus.Cancelled]
+/** A completed job keeps its tyres, since the server can refuse it and the office can open it again. */
+const statusesWithoutTyres = [JobStatus.Rejected, JobStatus.Cancelled]
 
 /**
- * Reads which items are fitted on open jobs. The warehouse's list can lack them, because the fitter has changed vans or
- * because they were sold with a completion that the server refused. Without them he could not complete the job.
+ * Reads which items are fitted on jobs. The warehouse's list can lack them, because the fitter has changed vans or
+ * because they were sold. Without them he could not complete the job, or not again.
  */
 async function readFittedItems(tx: Queries) {
   const jobs = tx
@@ -235,14 +236,16 @@ const valuesOf = <Name extends TableName>({ columns, row }: List<Name, Warehouse
  * Stores an item that was loaded or came from another van, and gives the id of its row. It can be meant for a job, but
  * is at no wheel yet.
  */
-export async function InsertVehicleStock(item: WarehouseItem, on: Queries = database): Promise<number> {
-  const insert = on
-    .insertInto('cache_vehiclestock')
-    .values({ ...valuesOf(stockList, item), wheelPosition: null, jobInitiated: null })
-    .returning('id')
-  const stored = await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem'))
-  return stored!.id
-}
+export const InsertVehicleStock = (item: WarehouseItem, on: Queries = database): Promise<number> =>
+  transaction(async tx => {
+    await forgetSold(item.ItemId, tx)
+    const insert = tx
+      .insertInto('cache_vehiclestock')
+      .values({ ...valuesOf(stockList, item), wheelPosition: null, jobInitiated: null })
+      .returning('id')
+    const stored = await one(insert, timedFailure('InsertVehicleStock', 'Failed to insert stockitem'))
+    return stored!.id
+  }, on)
 
 /** Stores a casing that the warehouse has made of a removed tyre. It is free on the van. */
 export const InsertCasing_FromOstiv = async (item: WarehouseItem, on: Queries = database) =>

@@ -25,7 +25,10 @@ const isStillOnJob = sql<SqlBool>`not exists (select 1 from livestock_transactio
 export const vanStockRows = (on: Queries) =>
   on.selectFrom('cache_vehiclestock').selectAll().$narrowType<{ id: NotNull }>().orderBy('id')
 
-/** Reads the van's stock. A property that is left out makes no difference. */
+/**
+ * Reads the van's stock. A property that is left out makes no difference. What is sold with a job only counts at its
+ * wheels: nobody can choose it any more.
+ */
 const readStock = (
   { jobId, wheelPosition, type, otherThan, isAddOn }: Selection,
   on: Queries,
@@ -36,6 +39,7 @@ const readStock = (
     vanStockRows(on)
       .$if(jobId === null, query => query.where('jobId', 'is', null))
       .$if(typeof jobId === 'string', query => query.where('jobId', '=', jobId!).where(isStillOnJob))
+      .$if(wheelPosition === null, query => query.where('isSold', 'is not', 'true'))
       .$if(wheelPosition !== undefined, query => query.where('wheelPosition', 'is', wheelPosition!))
       .$if(type !== undefined, query => query.where('stockType', '=', type!))
       .$if(otherThan !== undefined, query => query.where(sql`coalesce(stockType, '')`, 'not in', otherThan!))
@@ -151,7 +155,7 @@ export const GetVehicleStockById = (id: number, on: Queries = database) =>
     timedFailure('GetVehicleStockById', `Failed to get item for id ${id}`),
   )
 
-/** Gives a row for each stock code that is free, and one for each that a job has. */
+/** Gives a row for each stock code that is free, and one for each that a job has. What is sold is not on the van. */
 export const GetAllVehicleStockForStockTable = (on: Queries = database) =>
   allDecoded(
     on
@@ -164,6 +168,7 @@ export const GetAllVehicleStockForStockTable = (on: Queries = database) =>
         'barcode',
         ({ fn }) => fn.count<number>('stockCode').as('quantity'),
       ])
+      .where('isSold', 'is not', 'true')
       .groupBy(['stockCode', 'jobId']),
     timedFailure('GetAllVehicleStockForStockTable', 'Failed to get all stock for vehicle stock table'),
   )
