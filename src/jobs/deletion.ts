@@ -4,13 +4,16 @@ import { one, run } from '@/database/query'
 import { CancelLiveStock } from '@/stock/returns'
 import { DeleteQueuedFitterStatusUpdate } from './fitterStatus'
 
-/**
- * Deletes a job with all that belongs to it, and gives its stock back to the van. The fitter's reports on his way to it
- * go too: if the job comes again, he will report anew.
- */
+/** Deletes a job with all that belongs to it, and gives its stock back to the van. */
 export const DeleteJob_ForJobId = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
     await CancelLiveStock(jobId, tx)
+    await deleteWithoutStock(jobId, tx)
+  }, on)
+
+/** The fitter's reports on his way to the job go too: if it comes again, he will report anew. */
+export const deleteWithoutStock = (jobId: string, on: Queries) =>
+  transaction(async tx => {
     await DeleteQueuedFitterStatusUpdate(jobId, tx)
     await run(
       tx.deleteFrom('jobs').where('id', '=', jobId),

@@ -1,11 +1,12 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { leaveStockToOthers } from '@/stock/jobStock'
 import { DeleteJobStockDepotsByJobId } from '@/stock/requests'
 import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
 import { AddQueuedStatusUpdate } from '@/upload/statusUpdates'
 import { currentJob } from './currentJob'
-import { DeleteJob_ForJobId } from './deletion'
+import { DeleteJob_ForJobId, deleteWithoutStock } from './deletion'
 import { GetCurrentJobStatus_ForJobId } from './lookups'
 
 /**
@@ -43,9 +44,10 @@ export const markJobRejected = (
     await DeleteJobStockDepotsByJobId(jobId, tx)
   }, on)
 
-/** Deletes a job that is no longer the fitter's. */
+/** Deletes a job that is no longer the fitter's. What he has done on it stays done. */
 export const deleteForeignJob = (jobId: string, on: Queries = database) =>
   transaction(async tx => {
-    await DeleteJob_ForJobId(jobId, tx)
+    await leaveStockToOthers(jobId, tx)
+    await deleteWithoutStock(jobId, tx)
     await DeleteJobStockDepotsByJobId(jobId, tx)
   }, on)

@@ -8,12 +8,14 @@ import { transaction } from '@/database/connection'
 import { device } from '@/device/stores'
 import { prompts } from '@/device/prompts'
 import { closeJob, openJob } from '@/jobs/currentJob'
+import { deleteForeignJob } from '@/jobs/rejection'
 import { markResumed } from '@/jobs/steps'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
+import { InsertMultipleAncillaryItems } from './addOnItems'
 import { GetCasings, GetFittedCasingsByJobId, GetFreeCasings, UpdateFittedCasingJobIdAndPosition } from './casings'
-import { ProcessCasingsToSend } from './jobStock'
+import { ProcessCasingsToSend, WHOLE_JOB } from './jobStock'
 import { InsertQueuedCasing, type RemovedCasing } from './queuedCasings'
 import { ProcessJobStockCancellation } from './returns'
 import { InsertLiveStockTransaction } from './transactions'
@@ -26,17 +28,22 @@ const push = '/TabletAPI/CompleteOrPauseJob'
 
 beforeEach(useVan)
 
-async function fit(itemId: number) {
+async function fit(itemId: number, wheelPosition: string | null = 'A1') {
   const [[id]] = (await rows('select id from cache_vehiclestock where itemId = ?', itemId)) as [[number]]
-  await UpdateVehicleStockJobIdAndPosition(jobId, id, 'A1')
+  await UpdateVehicleStockJobIdAndPosition(jobId, id, wheelPosition)
   await InsertLiveStockTransaction({
     type: 'MoveItem_Job',
     itemId,
     uniqueId: itemId + 700_000,
     jobId,
     vehicleStockId: id,
-    wheelPosition: 'A1',
+    wheelPosition,
   })
+}
+
+async function fitCasing() {
+  await UpdateFittedCasingJobIdAndPosition(jobId, 10015, 'B1')
+  await InsertLiveStockTransaction({ type: 'MoveItem_Job_Casing', itemId: 10015, jobId, wheelPosition: 'B1' })
 }
 
 const close = (isComplete: boolean) =>
@@ -93,6 +100,7 @@ const removedTyre = {
   itemId: 10002,
   casingDestinationId: 2,
 } as RemovedCasing
+const nuts = { stockId: 50_170, stockCode: 'N', stockLongDescription: 'Nuts', quantity: 1 }
 const stockCalls = async () =>
   (await asked()).flatMap(({ method, path }) =>
     method === 'POST' && path.startsWith('/LiveStockAPI/') ? path.slice(14) : [],
@@ -100,8 +108,7 @@ const stockCalls = async () =>
 
 test('what is sold stays at its wheel, should the office open the job again, and comes back only with a delivery', async () => {
   await fit(10002)
-  await UpdateFittedCasingJobIdAndPosition(jobId, 10015, 'B1')
-  await InsertLiveStockTransaction({ type: 'MoveItem_Job_Casing', itemId: 10015, jobId, wheelPosition: 'B1' })
+  await fitCasing()
   await close(true)
   await upload()
   const atWheels = async () =>
@@ -231,3 +238,45 @@ test('the office cancels a job: its stock is free on the van again, and so is wh
     if (mayGoOn) await fit(10002)
   }
 })
+
+test.each(['before', 'after'])(
+  'somebody else gets the job, %s the warehouse has heard of its stock: only what is at no wheel goes back to the van',
+  async time => {
+    await fit(10001, null)
+    await fit(10002)
+    await fit(10003, WHOLE_JOB)
+    await fitCasing()
+    const [addOn] = await InsertMultipleAncillaryItems([nuts], jobId, 'A1')
+    await InsertLiveStockTransaction({
+      type: 'MoveItem_Job_NonStock',
+      itemId: 0,
+      jobId,
+      vehicleStockId: addOn!.newId,
+      wheelPosition: 'A1',
+    })
+    await InsertQueuedCasing(jobId, 'A1', removedTyre)
+    if (time === 'after') await upload()
+    await deleteForeignJob(jobId)
+    await upload()
+    await upload()
+
+    const items = await GetAllItemsByContainerAndDepot('VAN301', 12)
+    const onJob = items.filter(({ VantroID }) => VantroID === Number(jobId))
+    expect(onJob.map(item => [item.StockId === nuts.stockId ? 'nuts' : item.ItemId, item.WheelPosition])).toEqual([
+      [10002, 'A1'],
+      [10003, WHOLE_JOB],
+      [10015, 'B1'],
+      ['nuts', 'A1'],
+    ])
+    expect(items.filter(({ Barcode }) => Barcode === removedTyre.casingBarcode)).toMatchObject([{ IsCasing: true }])
+    expect([await onDevice(), await rows('select id from uploadqueue'), told()]).toEqual([
+      [
+        [10001, null],
+        [10002, jobId],
+        [10003, jobId],
+      ],
+      [],
+      [],
+    ])
+  },
+)

@@ -5,12 +5,14 @@ import { hasEnded } from '@/jobs/lists'
 import { companySettings, usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { GetQueuedCasingByJobId } from './queuedCasings'
 import { CompleteRequestByJobId } from './requests'
-import { returnUnfittedTyres } from './returns'
+import { readJobStock, returnToVan, returnUnfittedTyres } from './returns'
 import {
+  callOffCompletion,
   CreateCasingTransaction,
   InsertLiveStockTransaction,
   InsertLiveStockTransactions,
   leaveToOffice,
+  leaveToOthers,
 } from './transactions'
 import { UpdateMultipleVehicleStockJobDetails } from './vanStock'
 import type { VanStockItem } from './vanStockReads'
@@ -45,6 +47,19 @@ export async function completeStockForOffice(jobId: string, tx: Queries) {
   await CompleteRequestByJobId(jobId, tx)
   await InsertLiveStockTransaction({ type: 'CompleteInvoice', jobId }, tx)
   await leaveToOffice(jobId, tx)
+}
+
+/**
+ * Somebody else goes on with the job. What was fitted on it stays there, as the warehouse has it, and the tyres that
+ * were removed become casings now, since only this device knows of them. What was only reserved goes back to the van.
+ */
+export async function leaveStockToOthers(jobId: string, tx: Queries) {
+  await callOffCompletion(jobId, tx)
+  await ProcessCasingsToSend(jobId, companySettings(), tx)
+  const { vanStock, addOnItems, casings } = await readJobStock(jobId, tx)
+  const reserved = [...vanStock, ...addOnItems, ...casings].filter(({ wheelPosition }) => !wheelPosition)
+  await returnToVan(jobId, reserved, tx)
+  await leaveToOthers(jobId, tx)
 }
 
 /** Puts what the fitter has picked on the job as a whole. */

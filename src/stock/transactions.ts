@@ -5,6 +5,7 @@ import { database, transaction, type Queries } from '@/database/connection'
 import { logInfo, timedFailure, timedStatement } from '@/database/log'
 import { all, one, run } from '@/database/query'
 import { wholeNumber } from '@/database/text'
+import { CheckIfJobExists } from '@/jobs/lookups'
 import { isUnderWay } from '@/upload/outcome'
 import { AddQueueItem } from '@/upload/queue'
 import { idOfItem, typesWith, type StockTransactionType } from './movementFacts'
@@ -175,16 +176,25 @@ export const UpdateAncillaryItemTransactionItemId = (itemId: number, vehicleStoc
     ),
   )
 
-/** Notes that the office has ended the job. What the warehouse refuses of it then, it can have heard from there. */
-export const leaveToOffice = (jobId: string, tx: Queries) =>
+const markWaiting = (jobId: string, mark: 'isForOffice' | 'outlivesJob', location: string, tx: Queries) =>
   run(
     tx
       .updateTable('livestock_transactions')
-      .set({ isForOffice: 'true' })
+      .set({ [mark]: 'true' })
       .where('jobId', '=', jobId)
       .where('sent', '=', 'false'),
-    timedFailure('leaveToOffice', `Failed to update the transactions of job ${jobId}`),
+    timedFailure(location, `Failed to update the transactions of job ${jobId}`),
   )
+
+/** Notes that the office has ended the job. What the warehouse refuses of it then, it can have heard from there. */
+export const leaveToOffice = (jobId: string, tx: Queries) => markWaiting(jobId, 'isForOffice', 'leaveToOffice', tx)
+
+/** Notes that somebody else goes on with the job. The warehouse still has to hear what was done on it here. */
+export const leaveToOthers = (jobId: string, tx: Queries) => markWaiting(jobId, 'outlivesJob', 'leaveToOthers', tx)
+
+/** True for a movement that puts something on a job that is over: the device no longer has it, and nobody else has. */
+export const hasLostItsJob = async ({ jobId, outlivesJob }: Pick<StockTransaction, 'jobId' | 'outlivesJob'>) =>
+  outlivesJob !== 'true' && !(await CheckIfJobExists(jobId!))
 
 /** True for a movement that waits and that the warehouse can have already: it is under way, or its answer was lost. */
 export const canBeHeard = () => sql<SqlBool>`(sentDate is not null or id in (

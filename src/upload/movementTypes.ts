@@ -3,7 +3,7 @@ import { database, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { timedFailure } from '@/database/log'
 import { one } from '@/database/query'
-import { CheckIfJobExists, GetJobTypeByJobId } from '@/jobs/lookups'
+import { GetJobTypeByJobId } from '@/jobs/lookups'
 import { nullIfFailed } from '@/server/failures'
 import { CheckJobAllocation } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
@@ -15,6 +15,7 @@ import { DeleteQueuedCasingById, SetQueuedCasingSent } from '@/stock/queuedCasin
 import { markSold } from '@/stock/sold'
 import {
   hasChangedVans,
+  hasLostItsJob,
   noteSending,
   UpdateAncillaryItemTransactionItemId,
   type StockTransaction,
@@ -128,7 +129,7 @@ async function createAddOnItem(movement: StockTransaction) {
   const answered = await warehouse.MoveAncillaryItem(fields, async () => {
     // Without an earlier call the item is somebody else's: two of a kind on one job are two.
     const made = sentDate === null ? undefined : await findMadeItem(isSame)
-    if (!made && !(await CheckIfJobExists(jobId!))) throw new NothingToSend(`The device no longer holds job ${jobId}`)
+    if (!made && (await hasLostItsJob(movement))) throw new NothingToSend(`The device no longer holds job ${jobId}`)
     await noteSending(movement)
     return made?.ItemId
   })

@@ -6,7 +6,6 @@ import { CreateLogEntry, failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import { isServerId, wholeNumber } from '@/database/text'
 import { isToDo } from '@/jobs/lists'
-import { CheckIfJobExists } from '@/jobs/lookups'
 import { UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { CallFailed } from '@/server/failures'
 import { stockFailureText } from '@/server/stock'
@@ -16,6 +15,7 @@ import { CancelLiveStock } from '@/stock/returns'
 import {
   GetUnsentLiveStockTransaction,
   GetUnsentLiveStockTransactions,
+  hasLostItsJob,
   isBehindAnother,
   storedTransactionCount,
   UpdateStockTransactionSentStatus,
@@ -182,7 +182,7 @@ export async function ProcessLiveStockTransaction({ itemid }: QueuedItem): Promi
   if (!canBeSent || (await isBehindAnother(movement))) return keep
   // The office has cancelled the job while it was open here. What the fitter has put on it since then goes back to the
   // van. What the warehouse may have made for the job is looked for, so that it can be undone.
-  if (movementFacts[transactionType].needsJob && sentDate === null && !(await CheckIfJobExists(jobId!)))
+  if (movementFacts[transactionType].needsJob && sentDate === null && (await hasLostItsJob(movement)))
     return close(movement, null, tx => CancelLiveStock(jobId!, tx))
   try {
     return (await isOutdated(movement)) ? close(movement, null) : await PushLiveStockTransaction(movement)

@@ -272,6 +272,7 @@ export const cacheTables = {
     quantity: withDefault(number, 1),
     transactionCount: any,
     isForOffice: flag,
+    outlivesJob: flag,
   }),
   cache_jobstockdepots: numbered({ id: number, depotId: any, depotName: text, jobId: text }),
   cache_ancillarystock: numbered({
