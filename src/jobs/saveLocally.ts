@@ -118,6 +118,7 @@ export const workItemRow = (
   LoadSpeedIndex: item.LoadSpeedIndex,
   SpeedRating: item.SpeedRating,
   otc_ref: item.OtcReference,
+  needsStock: 'false',
 })
 
 const photoRow = (jobid: string, photo: ServerPhotoRecord): Insertable<Schema['photos']> => ({

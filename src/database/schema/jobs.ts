@@ -99,6 +99,8 @@ export const jobTables = {
     ...workDone,
     /** The wheel that the work was at before the axles changed. Its photos and stock are still there. Never sent. */
     lostposition: text,
+    /** True for work that was done here with live stock: what it takes has to come from the fitter's van. Never sent. */
+    needsStock: flag,
   }),
 
   photos: numberedOnce({

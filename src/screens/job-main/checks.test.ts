@@ -127,6 +127,16 @@ test('each fitted tyre needs its stock or a casing', async () => {
   })
 })
 
+test.each([
+  ['came with the job', `apiid = 5, needsStock = 'false'`, null],
+  ['was fitted here, and sent', `apiid = 5, needsStock = 'true'`, 'A1'],
+  ['was fitted here', `apiid = -1, needsStock = 'true'`, 'A1'],
+])('a tyre that %s', async (_, state, refused) => {
+  await rows(`update workitems set ${state} where id = 1`)
+  const alert = refused && `A Tyre Stock Item Must be Allocated for wheel position(s) ${refused}.`
+  expect(await ValidateFittedStock('7')).toEqual(alert && { alert })
+})
+
 test.each(['cache_vehicletypes', 'workitems', 'jobs'])('nothing passes while %s can not be read', async table => {
   await rows(`alter table ${table} rename to away`)
   await expect(firstRefusal(checked)).rejects.toThrow()

@@ -16,6 +16,7 @@ import {
 } from '@/jobs/workItems'
 import type { CompanySettings } from '@/server/companySettings'
 import { GetFittedCasingsByJobId } from '@/stock/casings'
+import { isEarlierWork } from '@/stock/earlierWork'
 import { GetAssignedAllocatedTyreStockByJobId } from '@/stock/vanStockReads'
 import { currentFieldRules } from '@/vehicles/type'
 import { UpdateUnassignedWorkItemsCounter } from './job'
@@ -176,9 +177,9 @@ export async function firstRefusal(checked: Checked): Promise<Refusal | null> {
   return null
 }
 
-/** For companies with live stock: checks that each fitted tyre is one of the van's. */
+/** For companies with live stock: checks that each tyre that was fitted here is one of the van's. */
 export async function ValidateFittedStock(jobId: string): Promise<Refusal | null> {
-  const fitted = await GetFitWorkItemsForJob(jobId)
+  const fitted = (await GetFitWorkItemsForJob(jobId)).filter(item => !isEarlierWork(item))
   const stock = [...(await GetAssignedAllocatedTyreStockByJobId(jobId)), ...(await GetFittedCasingsByJobId(jobId))]
   const unmatched = fitted
     .map(({ wheelposition }) => wheelposition)

@@ -212,6 +212,36 @@ test.each([
   expect([17, 19, 23].filter(type => lacksStock(form, type))).toEqual(marked)
 })
 
+test('what others have fitted needs no stock here, but what the fitter adds does', async () => {
+  await rows(`insert into workitems (id, apiid, jobid, wheelposition, isparent, parentworkitemid, workitemtypeid, completeddate, needsStock, tyrebrandid, tyresizeid, tyrepatternid, LoadSpeedIndex, SpeedRating, isnew, isremould)
+    values (1, 51, '7', 'A1', 'true', null, 1, 1000, 'false', 1, 1, 6, '154', 'M', 'true', 'false'), (2, 52, '7', 'A1', 'false', 1, 17, 1000, 'false', null, null, null, null, null, null, null)`)
+  const { form, save } = await visit()
+  expect(form.goods).toEqual([17])
+  await answer(form)
+  expect(await save()).toBeNull()
+  await setSupplied(form, 'goods', 19, true)
+  expect(await save()).toBe('additionalstock')
+})
+
+test.each([
+  [
+    'was planned by the office',
+    `insert into workitems (apiid, jobid, wheelposition, isparent, workitemtypeid, completeddate) values (51, '7', 'A1', 'true', 1, 0)`,
+  ],
+  ['is new', 'select 1'],
+])('a tyre that the fitter has fitted needs its stock also after it was sent, where the work %s', async (_, plan) => {
+  await rows(plan)
+  const first = await visit()
+  await answer(first.form)
+  expect(await first.save()).toBe('tyrestock')
+  await scan(first.form, 'tyre', 'S101')
+  expect(await first.save()).toBeNull()
+  await rows('update workitems set apiid = 51')
+  const { form, save } = await visit()
+  await DeleteAddedStock(form, entryOf(form, 'tyre_101'))
+  expect(await save()).toBe('tyrestock')
+})
+
 test.each([
   ['tyre', `update cache_vehiclestock set jobId = '7', wheelPosition = 'A1' where id = 1`, 1, ''],
   ['casing', `update cache_casings set jobId = '7', wheelPosition = 'A1'`, 2, 'CS 1'],

@@ -8,6 +8,7 @@ import {
   type CatalogueItem,
 } from '@/stock/addOnItems'
 import { GetCasingDestinations, GetCasingsToFit, GetFittedCasingByJobAndPosition } from '@/stock/casings'
+import { readEarlierTypes } from '@/stock/earlierWork'
 import { GetQueuedCasingByJobIdAndWheelPosition } from '@/stock/queuedCasings'
 import {
   GetAddedAncillaryStockByJobIdAndWheelPosition,
@@ -93,6 +94,7 @@ export const readMovableStock = async (
 ) => ({
   ...(await readVanLists(jobId, on)),
   recorded: await readRecorded(jobId, position, on),
+  earlierTypes: await readEarlierTypes(jobId, position, on),
   previousCasingDetails: await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, on),
 })
 

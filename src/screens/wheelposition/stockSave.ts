@@ -1,6 +1,7 @@
 import type { Queries } from '@/database/connection'
 import { InsertMultipleAncillaryItems } from '@/stock/addOnItems'
 import { UpdateFittedCasingJobIdAndPosition } from '@/stock/casings'
+import { noteStockNeeded } from '@/stock/earlierWork'
 import { returnToVan } from '@/stock/returns'
 import { InsertLiveStockTransaction, InsertLiveStockTransactions } from '@/stock/transactions'
 import { UpdateMultipleVehicleStockJobDetails, UpdateVehicleStockJobIdAndPosition } from '@/stock/vanStock'
@@ -9,24 +10,29 @@ import { fitsStock, good, showsStock, type WheelForm } from './form'
 import type { Wheel } from './photos'
 import { fittedStock, fittedWheel, filterByKind, stockAtWheel } from './stock'
 
-const isTicked = ({ goods, services }: WheelForm, type: number) =>
-  type !== good.wheel && (goods.includes(type) || services.includes(type))
+const isEarlier = ({ stock }: WheelForm, type: number | null) => stock!.earlierTypes.includes(type)
+
+/** Tells whether a good or service was ticked here, and not before. */
+const isNew = (form: WheelForm, type: number) =>
+  type !== good.wheel && (form.goods.includes(type) || form.services.includes(type)) && !isEarlier(form, type)
 
 /**
  * By the refusal of the save: tells whether a ticked good or service lacks the stock that it needs. A fitted wheel
- * needs its tick too.
+ * needs its tick too. Nothing is asked for earlier work.
  */
 const stockChecks = {
   additionalstock: (form: WheelForm, type: number) =>
     (type === good.flap || type === good.tube) &&
-    isTicked(form, type) &&
+    isNew(form, type) &&
     !filterByKind(stockAtWheel(form), 'additional').some(({ item }) => item.stockType === 'M'),
   ancillarystock: (form: WheelForm, type: number) =>
-    isTicked(form, type) &&
+    isNew(form, type) &&
     form.stock!.ancillaryTypes.includes(type) &&
     !filterByKind(stockAtWheel(form), 'ancillary').some(({ item }) => item.workItemTypeId === type),
   wheelstock: (form: WheelForm, type: number) =>
-    type === good.wheel && form.goods.includes(type) !== (fittedWheel(form) !== null),
+    type === good.wheel &&
+    form.goods.includes(type) !== (fittedWheel(form) !== null) &&
+    (fittedWheel(form) !== null || !isEarlier(form, type)),
 }
 
 export const lacksStock = (form: WheelForm, type: number) =>
@@ -37,7 +43,7 @@ export type StockRefusal = 'tyrestock' | keyof typeof stockChecks | 'wheelgood'
 /** Gives the first reason why the stock keeps the work from being saved. Null means that there is none. */
 export function findMissingStock(form: WheelForm): StockRefusal | null {
   if (!showsStock(form)) return null
-  if (fitsStock(form) && !fittedStock(form)) return 'tyrestock'
+  if (fitsStock(form) && !fittedStock(form) && !isEarlier(form, form.work.values.worktype)) return 'tyrestock'
   const types = [...form.goods, ...form.services, good.wheel]
   const refusals = Object.keys(stockChecks) as (keyof typeof stockChecks)[]
   const refusal = refusals.find(check => types.some(type => stockChecks[check](form, type))) ?? null
@@ -120,4 +126,5 @@ export async function recordStock(form: WheelForm, wheel: Wheel, tx: Queries) {
   const fitted = fittedWheel(form)
   if (fitted) await recordVanItem(fitted.item, wheel, tx)
   await ProcessAncillaryStockRemoval(form, wheel, tx)
+  await noteStockNeeded(wheel.jobId, wheel.position, form.stock!.earlierTypes, tx)
 }
