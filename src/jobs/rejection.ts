@@ -1,6 +1,9 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { isServerThere, nullIfSlow } from '@/server/connection'
+import { nullIfFailed } from '@/server/failures'
+import { isJobAllocated } from '@/server/jobs'
 import { leaveStockToOthers } from '@/stock/jobStock'
 import { DeleteJobStockDepotsByJobId } from '@/stock/requests'
 import { InsertLiveStockTransaction, storedTransactionCount } from '@/stock/transactions'
@@ -43,6 +46,16 @@ export const markJobRejected = (
       )
     await DeleteJobStockDepotsByJobId(jobId, tx)
   }, on)
+
+/**
+ * Rejects a job on which the fitter has worked. If the office has given it to somebody else meanwhile, the warehouse
+ * must not hear of a rejection: it would be the other one's.
+ */
+export async function rejectOpenJob(jobId: string, rejection: Rejection, settings: CompanySettings) {
+  const asks = usesLiveStock(settings) && (await isServerThere())
+  const isForeign = asks && (await nullIfSlow(nullIfFailed(isJobAllocated(jobId)))) === false
+  await (isForeign ? deleteForeignJob(jobId) : markJobRejected(jobId, rejection, settings))
+}
 
 /** Deletes a job that is no longer the fitter's. What he has done on it stays done. */
 export const deleteForeignJob = (jobId: string, on: Queries = database) =>

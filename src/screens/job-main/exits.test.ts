@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { asked, useBackOffice } from '~test/backOffice'
+import { answers, asked, useBackOffice } from '~test/backOffice'
 import { rows } from '~test/database'
 import { liveStock, setVehicle } from '~test/fitter'
 import { workedJob } from '~test/workedJob'
@@ -175,11 +175,18 @@ test('a cancelled job goes to the server as it was, then its cancellation', asyn
   expect(await job('status')).toEqual([15])
 })
 
+test('a job that was given to somebody else only leaves the device: nobody hears of a rejection', async () => {
+  await answers('/KorvelAPI/JobAllocationCheck', false)
+  await rejectJob({ reasonId: 3, comments: '' }, { ...visit, settings: liveStock })
+  expect([await job('id'), await queue()]).toEqual([undefined, []])
+})
+
 test.each([
   [{}, ['status'], null],
   [liveStock, ['RejectInvoice', 'status'], 41],
 ])('a rejected job leaves the device (%j)', async (settings, queued, count) => {
   device.set('wmsCurrentTransactionCount', '41')
+  await answers('/KorvelAPI/JobAllocationCheck', true)
   expect(await rejectJob({ reasonId: 3, comments: `it's "far"` }, { ...visit, settings })).toEqual({ exit: 'rejected' })
   expect(await queue()).toEqual(queued)
   expect(await rows('select statusid, rejectionid, comments, transactionCount from queue_statusupdates')).toEqual([

@@ -6,7 +6,7 @@ import { logInfo } from '@/database/log'
 import { closeJob, currentJob, returnToAudit } from '@/jobs/currentJob'
 import { InspectionCheck } from '@/jobs/inspections'
 import type { Inspection } from '@/jobs/kind'
-import { isCurrentJobRejected, markJobRejected, type Rejection } from '@/jobs/rejection'
+import { isCurrentJobRejected, rejectOpenJob, type Rejection } from '@/jobs/rejection'
 import { SetTorqueTargetTagAndWrenchNumberOnJob_ForJobId, SetWheelRemovedOnJob_ForJobId } from '@/jobs/rollUps'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
@@ -165,7 +165,7 @@ export async function cancelJob({ settings, inspection }: Visit): Promise<Outcom
 /** Rejects a job that came from the server. */
 export async function rejectJob(rejection: Rejection, { settings }: Visit): Promise<Outcome> {
   const jobId = currentJob().id
-  await markJobRejected(jobId, rejection, settings)
+  await rejectOpenJob(jobId, rejection, settings)
   await logExit('Rejected', jobId)
   return { exit: 'rejected' }
 }

@@ -2,7 +2,7 @@ import { transaction, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { logInfo } from '@/database/log'
 import { currentJob } from '@/jobs/currentJob'
-import { isCurrentJobRejected, markJobRejected, type Rejection } from '@/jobs/rejection'
+import { isCurrentJobRejected, rejectOpenJob, type Rejection } from '@/jobs/rejection'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { ProcessLiveStockAdded_JobMain, WHOLE_JOB } from '@/stock/jobStock'
@@ -84,7 +84,7 @@ export async function pauseJob(form: SupplyForm, settings: CompanySettings, stor
 export async function rejectJob(rejection: Rejection, settings: CompanySettings) {
   if (await isCurrentJobRejected()) return
   const jobId = currentJob().id
-  await markJobRejected(jobId, rejection, settings)
+  await rejectOpenJob(jobId, rejection, settings)
   await logExit('Rejected', 'modal_areyousure_reject confirm', jobId)
 }
 

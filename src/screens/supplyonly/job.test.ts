@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { answers, useBackOffice } from '~test/backOffice'
 import { breakAfter, keep, mend, rows, useMemory } from '~test/database'
 import { liveStock } from '~test/fitter'
 import { transaction, type Queries } from '@/database/connection'
@@ -407,6 +408,8 @@ test.each<[string, (form: SupplyForm) => Promise<unknown>]>([
   ['Cancel', () => cancelJob()],
   ['Delete', form => deleteLine(form, form.lines[0]!)],
 ])('%s: whichever statement fails, all is as before, and it works again', async (_, work) => {
+  useBackOffice()
+  await answers('/KorvelAPI/JobAllocationCheck', true)
   const [kept, before] = [keep(), JSON.stringify(await held())]
   let isDone = false
   for (let statements = 0; !isDone; statements++) {
