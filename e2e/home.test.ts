@@ -91,6 +91,11 @@ test('a van with live stock has its plate and its tiles, and is logged out with 
   await signInWithVan(page)
   expect(await page.innerText('#label_regnumber')).toBe('VN12ABC')
   await picture(page, 'home-livestock', { upright: true })
+  // On the smallest phone held sideways all tiles are in sight.
+  await page.setViewportSize({ width: 568, height: 320 })
+  await page.screenshot({ path: 'e2e/pictures/home-livestock-sideways.png' })
+  expect(await page.evaluate(() => document.documentElement.scrollHeight)).toBe(320)
+  await page.setViewportSize(tablet)
   await page.click('#button_logout')
   await page.click('#button_logout_yes')
   await page.waitForSelector('#all.shown #button_signin')
