@@ -21,6 +21,7 @@ const statusesToDo = [1, 4, 23, 24, 25, 26]
 const statusesBegun = [8, 9, 10]
 const Audit = 4
 const Inspection = 5
+const Rejected = 6
 
 /** The company's jobs, vehicles and accounts. They start as sample data, and keep what devices send. */
 export class Company {
@@ -50,12 +51,15 @@ export class Company {
   job(id: unknown): SampleJob {
     const job = this.jobs.find(({ jobId }) => jobId === Number(id))
     if (!job) throw new Refusal(404, 'No such job')
-    if (job.jobStatusId === 6) throw new Refusal(403, 'Not your job')
+    if (job.jobStatusId === Rejected) throw new Refusal(403, 'Not your job')
     return job
   }
 
   inStatus = (...statuses: number[]) => this.jobs.filter(({ jobStatusId }) => statuses.includes(jobStatusId))
-  audits = () => this.jobs.filter(({ jobTypeId }) => jobTypeId === Audit || jobTypeId === Inspection)
+  audits = () =>
+    this.jobs.filter(
+      ({ jobTypeId, jobStatusId }) => (jobTypeId === Audit || jobTypeId === Inspection) && jobStatusId !== Rejected,
+    )
   openAudits = () => this.inStatus(1, 9).filter(({ jobTypeId }) => jobTypeId === Audit)
   /** Leaves out the audits and their inspections, which have a list of their own. */
   private inStatusWithoutAudits = (...statuses: number[]) =>

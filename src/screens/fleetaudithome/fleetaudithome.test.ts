@@ -107,6 +107,19 @@ test('on hold is what was begun here and has not ended, and then what only the s
   expect(await onHold()).toEqual(['2', '7_a'])
 })
 
+test.each([
+  ['can be deleted if it was given to somebody else', false, true],
+  ['stays if it is still his', true, false],
+])('an audit of the office that the server no longer lists %s', async (_, isAllocated, isGivenAway) => {
+  await rows(`insert into jobs (id, status, jobtypeid, fleetid) values ('1', 9, 4, 100), ('2', 9, 4, 100)`)
+  await answers(audits, [record(2, 4, 9)])
+  await answers(allocation, isAllocated)
+  expect(await PopulateAuditsOnHold('Paused')).toMatchObject([
+    { jobId: '1', isGivenAway },
+    { jobId: '2', isGivenAway: false },
+  ])
+})
+
 test('nobody waits again for a server that is silent', async () => {
   await rows(`insert into jobs (id, status, jobtypeid, fleetid) values ('2', 9, 4, 100)`)
   await control('answers', { path: heartbeat, delay: 60_000 })

@@ -15,9 +15,9 @@ import {
   withParents,
   type FleetAuditJobRecord,
 } from '@/server/audits'
-import { isServerThere } from '@/server/connection'
+import { isServerThere, nullIfSlow } from '@/server/connection'
 import { nullIfFailed } from '@/server/failures'
-import { timeOrNull, serverTime } from '@/server/jobs'
+import { isJobAllocated, timeOrNull, serverTime } from '@/server/jobs'
 
 export interface AuditRow {
   jobId: string
@@ -28,6 +28,8 @@ export interface AuditRow {
   /** Empty if no time was set. */
   scheduled: string
   isMadeHere: boolean
+  /** The office has given the audit to somebody else. What he has not sent stays here until he deletes it. */
+  isGivenAway?: boolean
 }
 
 export interface AuditToDo extends AuditRow {
@@ -149,16 +151,28 @@ async function readOnHold(paused: string): Promise<ListedAudit[]> {
 /** Gives the audits on hold that the device has. */
 export const listOnHoldHere = async (paused: string) => nameAudits(await readOnHold(paused))
 
+/** Finds the audits of the office that are somebody else's now: the server's list lacks them, and it says so when asked. */
+async function findGivenAway(held: readonly ListedAudit[], onServer: readonly FleetAuditJobRecord[]) {
+  const listed = new Set(onServer.map(({ jobId }) => String(jobId)))
+  const unlisted = held.filter(({ jobId, isMadeHere }) => !isMadeHere && !listed.has(jobId))
+  const answers = unlisted.map(({ jobId }) => nullIfFailed(isJobAllocated(jobId)))
+  const areAllocated = (await nullIfSlow(Promise.all(answers))) ?? []
+  return unlisted.filter((_, place) => areAllocated[place] === false).map(({ jobId }) => jobId)
+}
+
 /** Gives the audits on hold that the device has, and then those that only the server has. */
 export async function PopulateAuditsOnHold(paused: string): Promise<AuditRow[]> {
   const ended = await readEndedAudits()
-  const onServer = (await isServerThere()) ? ((await nullIfFailed(GetAllFleetAudits())) ?? []) : []
+  const onServer = (await isServerThere()) ? await nullIfFailed(GetAllFleetAudits()) : null
   const auditsOfDevice = await readOnHold(paused)
+  if (!onServer) return nameAudits(auditsOfDevice)
+  const givenAway = await findGivenAway(auditsOfDevice, onServer)
   const known = new Set([...ended, ...auditsOfDevice.map(({ jobId }) => jobId)])
   const others = withParents(onServer).parents.filter(
     ({ jobId, jobStatusId }) => Number(jobStatusId) === JobStatus.Paused && !known.has(String(jobId)),
   )
-  return nameAudits([...auditsOfDevice, ...others.map(job => toListedAudit(job, paused))])
+  const rows = await nameAudits([...auditsOfDevice, ...others.map(job => toListedAudit(job, paused))])
+  return rows.map(row => ({ ...row, isGivenAway: givenAway.includes(row.jobId) }))
 }
 
 /**
