@@ -18,6 +18,7 @@ const path = {
   push: '/TabletAPI/CompleteOrPauseJob',
   cancel: '/KorvelAPI/CancelJob',
   details: '/TabletAPI/GetJobDetails_ForJobId',
+  allocation: '/KorvelAPI/JobAllocationCheck',
 }
 const run = () => UploadCachedData(async () => true)
 const releaseAndRun = async () => {
@@ -91,7 +92,10 @@ test.each([
     await inspect('10002')
     await completeAudit(auditId())
     await order(path.push, { status })
-    if (status === 403) for (const other of [path.details, path.cancel]) await order(other, { status })
+    if (status === 403) {
+      for (const other of [path.details, path.cancel]) await order(other, { status })
+      await order(path.allocation, { body: false })
+    }
     await run()
     await run()
     const text = expect.stringMatching(new RegExp(`Audit!? .VantroID: ${auditId()}[^]*${advice}$`)) as string
@@ -102,6 +106,21 @@ test.each([
     expect([await statuses(), await waiting(), prompts.length]).toEqual([{}, [], 1])
   },
 )
+
+test('an audit of which somebody else has got an inspection is completed without it, and the fitter reads so once', async () => {
+  await inspect('10001')
+  await inspect('10002')
+  await run()
+  await pauseAudit(auditId())
+  const [[given]] = (await rows(`select id from jobs where vehicleid = '10001'`)) as [[string]]
+  await completeAudit(auditId())
+  // The paused copies come first, and say nothing.
+  await order(path.push, { status: 403, times: 4 })
+  await run()
+  await run()
+  expect([await statuses(), await waiting()]).toEqual([{ audit: 12, 10001: 12, 10002: 12 }, []])
+  expect(prompts).toMatchObject([{ text: expect.stringContaining(`Inspection (VantroID: ${given}) is no`) as string }])
+})
 
 test('where the server makes no inspection of an audit, the fitter reads once which audit waits', async () => {
   await inspect('10001')

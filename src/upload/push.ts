@@ -1,16 +1,22 @@
 import { alert } from '@/device/prompts'
-import { isBehindInspections } from '@/audits/together'
+import { isBehindInspections, readAuditId } from '@/audits/together'
 import { database, whenCommitted, type Queries } from '@/database/connection'
 import { JobStatus } from '@/database/kinds'
 import { CreateLogEntry, failure, logInfo, logFailure, timedFault } from '@/database/log'
 import { isServerId } from '@/database/text'
 import { currentJob } from '@/jobs/currentJob'
 import { isClosed } from '@/jobs/lists'
+import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { noteSent } from '@/jobs/seen'
 import { keepOthersWork } from '@/jobs/serversCopy'
-import { UpdateLocalJobDetails_PostSend } from '@/jobs/updates'
+import {
+  SetJobCompletionDate,
+  UpdateJobStatus_ForJobId,
+  UpdateJobSyncedStatus_ForJobId,
+  UpdateLocalJobDetails_PostSend,
+} from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
-import { CompleteOrPauseJob, type ServerJobRecord } from '@/server/jobs'
+import { CompleteOrPauseJob, isJobAllocated, type ServerJobRecord } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
 import { completeStockForOffice } from '@/stock/jobStock'
 import { VehicleDiscrepancyCheck_PauseOrComplete } from '@/vehicles/discrepancy'
@@ -107,13 +113,13 @@ const hasLaterItem = (
     tx,
   )
 
+const givenAwayText = (name: string, id: string) =>
+  `${name} (VantroID: ${id}) is no longer allocated to you.\n` +
+  'Your latest entries for it could not be sent. Please tell the office.'
+
 async function givenUpText(item: QueuedItem, isForeign: boolean, tx: Queries) {
   const { name, id, isAudit } = await nameJob(item.jobid!, tx)
-  if (isForeign)
-    return (
-      `${name} (VantroID: ${id}) is no longer allocated to you.\n` +
-      'Your latest entries for it could not be sent. Please tell the office.'
-    )
+  if (isForeign) return givenAwayText(name, id)
   const advice = isAudit
     ? 'This audit has been placed on hold. Please check its inspections and try resending.'
     : 'This job has been placed on hold. Please check the job details and try resending.'
@@ -124,14 +130,35 @@ async function givenUpText(item: QueuedItem, isForeign: boolean, tx: Queries) {
 const foreign = 403
 
 /**
+ * True for a completed inspection that the office has taken out of the fitter's audit. He can't reject it as he can a
+ * job, so on hold it would keep the audit from ever being completed.
+ */
+async function isOutOfAudit(jobId: string): Promise<boolean> {
+  if ((await GetCurrentJobStatus_ForJobId(jobId)) !== JobStatus.Completed) return false
+  const auditId = await readAuditId(jobId, database)
+  return auditId !== null && auditId !== jobId && (await nullIfFailed(isJobAllocated(auditId))) === true
+}
+
+/** What he has measured stays on the device as long as the audit does. */
+async function endInspection(jobId: string, tx: Queries) {
+  await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
+  await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
+  await SetJobCompletionDate(jobId, tx)
+  whenCommitted(() => void alert(givenAwayText('Inspection', jobId)))
+}
+
+/**
  * The server refuses the job as it is. The fitter finds it on hold and reads that it was not sent. Of a job that is
  * somebody else's the server hears nothing more.
  */
-export const FailedToPushJobHandler = async (item: QueuedItem, status?: number): Promise<Outcome> =>
-  remove(async tx => {
-    const jobId = item.jobid!
-    const isForeign = status === foreign
-    if (!(await hasLaterItem(item, tx))) {
+export async function FailedToPushJobHandler(item: QueuedItem, status?: number): Promise<Outcome> {
+  const jobId = item.jobid!
+  const isForeign = status === foreign
+  const endsHere = isForeign && (await isOutOfAudit(jobId))
+  return remove(async tx => {
+    const isLatest = !(await hasLaterItem(item, tx))
+    if (isLatest && endsHere) await endInspection(jobId, tx)
+    else if (isLatest) {
       if (!isForeign) await AddQueuedStatusUpdate(jobId, JobStatus.Paused, { comments: 'Job upload failed' }, tx)
       await giveWorkBack(jobId, tx)
       const text = await givenUpText(item, isForeign, tx)
@@ -139,6 +166,7 @@ export const FailedToPushJobHandler = async (item: QueuedItem, status?: number):
     }
     await DeleteJobDetailsFromUploadQueue(item.itemid!, jobId, tx)
   })
+}
 
 function makeForm(push: Push) {
   try {
