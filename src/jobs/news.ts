@@ -3,10 +3,10 @@ import type { Queries } from '@/database/connection'
 import { JobType } from '@/database/kinds'
 import { failure } from '@/database/log'
 import { all, one } from '@/database/query'
-import { isServerId } from '@/database/text'
+import { isServerId, type Id } from '@/database/text'
 import type { ServerJobRecord } from '@/server/jobs'
-import { readWorkToSend } from '@/upload/payloadReading'
-import { UpdateWorkItemApiIds } from '@/upload/sent'
+import { readWorkToSend, type JobCopy } from '@/upload/payloadReading'
+import { UpdateWorkItemApiIds, type WorkItemIds } from '@/upload/sent'
 import { isToDo } from './lists'
 import { readRow } from './saveLocally'
 import {
@@ -65,8 +65,8 @@ function isSameWork(theirs: Work = [], known: Work = []): boolean {
 
 const isSameValue = (theirs = '', known = '') => theirs === '' || theirs === known
 
-/** Gives the job as it is now, and as it is in each copy that waits: the server can have got that. */
-async function readStates(jobId: string, on: Queries): Promise<[now: Seen, ...copies: Seen[]]> {
+/** Gives the copies of a job that wait: the server can have got them. Null stands for the job as it is now. */
+async function findCopies(jobId: string, on: Queries): Promise<(JobCopy | null)[]> {
   const queued = await all(
     on
       .selectFrom('uploadqueue')
@@ -76,13 +76,14 @@ async function readStates(jobId: string, on: Queries): Promise<[now: Seen, ...co
       .orderBy('id', 'desc'),
     notCompared,
   )
-  const read = async (copyId?: number, isComplete = false): Promise<Seen> => {
-    const content = await readContent(jobId, on, copyId)
-    return asSeen(content, await readWorkToSend(jobId, copyId === undefined ? null : { id: copyId, isComplete }, on))
-  }
-  const copies: Seen[] = []
-  for (const { itemid, type } of queued) copies.push(await read(itemid!, type === 'complete'))
-  return [await read(), ...copies]
+  return [null, ...queued.map(({ itemid, type }) => ({ id: itemid!, isComplete: type === 'complete' }))]
+}
+
+async function readStates(jobId: string, copies: readonly (JobCopy | null)[], on: Queries): Promise<Seen[]> {
+  const states: Seen[] = []
+  for (const copy of copies)
+    states.push(asSeen(await readContent(jobId, on, copy?.id), await readWorkToSend(jobId, copy, on)))
+  return states
 }
 
 /**
@@ -98,27 +99,26 @@ async function assumeSeen(jobId: string, now: Seen, theirs: Theirs, on: Queries)
 
 /**
  * Work that the device does not know can be its own, whose answer was lost. It gets its id here, so that it is not made
- * twice.
+ * twice. The fitter can have changed it since, so it is looked for in the copies too.
  */
-async function findLostIds(job: ServerJobRecord, tx: Queries) {
+async function findLostIds(job: ServerJobRecord, copies: readonly (JobCopy | null)[], tx: Queries) {
   const jobId = String(job.jobId)
-  const held = (await GetWorkitemsByJobId(jobId, tx)) ?? []
-  const unknown = listedWork(job).filter(({ WorkItemId }) => !held.some(({ apiid }) => Number(apiid) === WorkItemId))
-  const withoutId = held.filter(({ apiid }) => !isServerId(apiid)).map(({ id }) => id)
-  if (!unknown.length || !withoutId.length) return
-  const unpaired = (await readWorkToSend(jobId, null, tx)).filter(item =>
-    withoutId.includes(item.Tablet_WorkItemId as number),
-  )
+  const ours: WorkRecord[] = []
+  for (const copy of copies) ours.push(...(await readWorkToSend(jobId, copy, tx)))
   const wheelOf = (item: WorkRecord) => placeOfRecord({ ...item, WorkItemId: null, Tablet_WorkItemId: null })
-  const pairs = unknown.flatMap(item => {
-    const match = unpaired.findIndex(
-      ours => wheelOf(ours) === wheelOf(item) && isSameWork([describeRecord(item)], [describeRecord(ours)]),
+  const found: WorkItemIds[] = []
+  for (const item of listedWork(job)) {
+    if (ours.some(({ WorkItemId }) => WorkItemId === item.WorkItemId)) continue
+    const match = ours.find(
+      own =>
+        !isServerId(own.WorkItemId as Id) &&
+        !found.some(({ localId }) => localId === own.Tablet_WorkItemId) &&
+        wheelOf(own) === wheelOf(item) &&
+        isSameWork([describeRecord(item)], [describeRecord(own)]),
     )
-    if (match < 0) return []
-    const [ours] = unpaired.splice(match, 1)
-    return { apiId: item.WorkItemId, localId: ours!.Tablet_WorkItemId as number }
-  })
-  await UpdateWorkItemApiIds(pairs, jobId, tx)
+    if (match) found.push({ apiId: item.WorkItemId, localId: match.Tablet_WorkItemId as number })
+  }
+  await UpdateWorkItemApiIds(found, jobId, tx)
 }
 
 /** Gives what has changed there and not here. What the server turns out to have from here is noted. */
@@ -154,16 +154,13 @@ async function findMoves(job: ServerJobRecord, tx: Queries): Promise<Move[]> {
   })
 }
 
-/** Work that others have moved is taken over at both wheels or at neither. */
-function joinMoves(places: Set<string>, moves: readonly Move[], isChangedHere: (place: string) => boolean) {
-  const halves = () => moves.filter(({ from, to }) => places.has(from) !== places.has(to))
-  for (let split = halves(); split.length; split = halves()) {
-    for (const { from, to } of split) {
-      const change = isChangedHere(from) || isChangedHere(to) ? 'delete' : 'add'
-      places[change](from)
-      places[change](to)
-    }
-  }
+/** Adds the wheels that moved work joins with these, directly or by way of others. */
+function withJoined(wheels: Iterable<string>, moves: readonly Move[]): Set<string> {
+  const joined = new Set(wheels)
+  // This also goes through what it adds.
+  for (const wheel of joined)
+    for (const { from, to } of moves) if (from === wheel || to === wheel) joined.add(from).add(to)
+  return joined
 }
 
 /** What somebody else has changed of a job, and nobody here. */
@@ -186,18 +183,24 @@ export interface News {
 export async function findNews(job: ServerJobRecord, tx: Queries): Promise<News> {
   const jobId = String(job.jobId)
   const values = describeValues(readRow(job))
-  await findLostIds(job, tx)
+  const copies = await findCopies(jobId, tx)
+  await findLostIds(job, copies, tx)
   const theirs = { work: describeRecords(listedWork(job)), values }
-  const states = await readStates(jobId, tx)
-  const [now] = states
+  const states = await readStates(jobId, copies, tx)
+  const now = states[0]!
   const seen = structuredClone((await readSeen(jobId, tx)) ?? (await assumeSeen(jobId, now, theirs, tx)))
   const allWork = states.map(({ work }) => work)
   const allValues = states.map(({ values }) => values)
-  const isChangedHere = (place: string) => now.work.onDevice[place] !== seen.work.onDevice[place]
 
   // A server that lists no work at all has deleted none.
-  const places = new Set(job.workItemList?.length ? findChanged(theirs.work, seen.work, allWork, isSameWork) : [])
-  joinMoves(places, await findMoves(job, tx), isChangedHere)
+  const news = job.workItemList?.length ? findChanged(theirs.work, seen.work, allWork, isSameWork) : []
+  const changedHere = Object.keys({ ...seen.work.onDevice, ...now.work.onDevice }).filter(
+    place => now.work.onDevice[place] !== seen.work.onDevice[place],
+  )
+  // Work that others have moved is taken over at both wheels or at neither.
+  const moves = await findMoves(job, tx)
+  const kept = withJoined(changedHere, moves)
+  const places = new Set([...withJoined(news, moves)].filter(place => !kept.has(place)))
   const changedValues = findChanged(values, seen.values, allValues, isSameValue)
 
   const hasWork = (place: string) =>
@@ -205,9 +208,8 @@ export async function findNews(job: ServerJobRecord, tx: Queries): Promise<News>
       ({ onServer, onDevice }) =>
         onDevice[place] === now.work.onDevice[place] && isSameWork(onServer[place], theirs.work[place]),
     )
-  const wheels = Object.keys({ ...seen.work.onDevice, ...now.work.onDevice })
   const isBehind =
-    wheels.some(place => isChangedHere(place) && !hasWork(place)) ||
+    changedHere.some(place => !hasWork(place)) ||
     Object.entries(now.values.onDevice).some(
       ([column, value]) => isEntered(column) && value !== seen.values.onDevice[column] && value !== values[column],
     )

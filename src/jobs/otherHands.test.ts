@@ -262,12 +262,36 @@ test('both have moved the same work: it is there once, where the fitter has put 
   expect(await onServer()).toEqual(['A1 9', 'B1 7', 'C1 null'])
 })
 
-test('others have moved work to a wheel where the fitter works: neither wheel changes', async () => {
+test.each([
+  ['one wheel', [['A2', 'C1']]],
+  [
+    'several wheels in turn',
+    [
+      ['B1', 'C1'],
+      ['A2', 'B1'],
+    ],
+  ],
+])('others have moved work at %s, and the fitter works at the last: no wheel changes', async (_, moves) => {
   await visit()
   await withoutSignal(() => pause(() => add('C1', 12)))
-  await elsewhere(() => rows(`update workitems set wheelposition = 'C1' where wheelposition = 'A2'`))
+  await elsewhere(async () => {
+    for (const [from, to] of moves)
+      await rows('update workitems set wheelposition = ? where wheelposition = ?', to!, from!)
+  })
   await upload()
   expect(await onServer()).toEqual(['A1 9', 'A2 null', 'B1 7', 'C1 12'])
+})
+
+test.each([
+  ['corrects', `update workitems set treaddepthouter = 4 where wheelposition = ''`, [' 4']],
+  ['deletes', `delete from workitems where wheelposition = ''`, []],
+])('the fitter %s work without a wheel, whose answer was lost: it does not come back', async (_, change, left) => {
+  await visit()
+  await pause(() => add('', 3))
+  await uploadWithoutAnswer()
+  await withoutSignal(() => pause(() => rows(change)))
+  await upload()
+  expect(await onServer()).toEqual([...left, 'A1 9', 'A2 null', 'B1 7'])
 })
 
 /** Gives the server's id of a job that the fitter has made, and that the server knows. */
