@@ -74,7 +74,7 @@ export type WorkItemRow = Insertable<Schema['workitems']>
 /** Values that have to be looked up on the device first. */
 type Found = Pick<WorkItemRow, 'parentworkitemid' | 'tyreremovalreason' | 'unknownremovalreason'>
 
-export const workItemRow = (
+const workItemRow = (
   item: ServerWorkItemRecord,
   torqueTag: string,
   torqueWrench: string,
@@ -152,26 +152,30 @@ export function parentsFirst(items: readonly ServerWorkItemRecord[]): readonly S
   return withoutParent.length ? [...withoutParent, ...parentsFirst(items.filter(hasParentInList))] : items
 }
 
+/** Makes a row of the server's work item, with what the device has under other ids. */
+export async function readWorkItem(item: ServerWorkItemRecord, torqueTag: string, torqueWrench: string, tx: Queries) {
+  const reason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
+  const found = {
+    parentworkitemid: await GetWorkItemId_ForApiId(item.ParentWorkItemId, tx),
+    tyreremovalreason: reason,
+    unknownremovalreason: reason === null ? textOr(item.TyreRemovalReason, null) : null,
+  }
+  return buildRow(() => workItemRow(item, torqueTag, torqueWrench, found), 'SaveWorkItemDetailsLocally')
+}
+
 export async function SaveWorkItemDetailsLocally(
   items: readonly ServerWorkItemRecord[],
   torqueTag: string,
   torqueWrench: string,
   tx: Queries,
 ) {
-  const location = 'SaveWorkItemDetailsLocally'
   for (const item of parentsFirst(items)) {
     // The server marks items to be left out with this position.
     if (item.WheelPosition === 'DELETE') continue
-    const reason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
-    const found = {
-      parentworkitemid: await GetWorkItemId_ForApiId(item.ParentWorkItemId, tx),
-      tyreremovalreason: reason,
-      unknownremovalreason: reason === null ? textOr(item.TyreRemovalReason, null) : null,
-    }
-    const row = buildRow(() => workItemRow(item, torqueTag, torqueWrench, found), location)
+    const row = await readWorkItem(item, torqueTag, torqueWrench, tx)
     await run(
       tx.insertInto('workitems').values(row),
-      failure(location, 'Failed to save work item details to cache', 201),
+      failure('SaveWorkItemDetailsLocally', 'Failed to save work item details to cache', 201),
     )
   }
 }

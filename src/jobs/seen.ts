@@ -109,10 +109,16 @@ const comparedFields = [
 /** A work item of the server, or one that was made for it. */
 export type WorkRecord = Partial<Record<keyof ServerWorkItemRecord | 'Tablet_WorkItemId', Value | boolean>>
 
+const isDepth = (name: string) => /^treaddepth_?(outer|middle|inner)$/i.test(name)
+
+/** For a value that was not entered the server can have 0 or -1. Only a tyre can be worn to 0 mm. */
+export const isGiven = (name: string, value: Value | boolean | undefined) =>
+  asText(value) !== '' && !(Number(value) < 0 || (Number(value) === 0 && !isDepth(name)))
+
 export function describeRecord(item: WorkRecord): ServersWork {
   const fields = comparedFields.flatMap(field => {
     const text = asText(item[field]).toLowerCase()
-    if (!text || text === 'false' || Number(text) <= 0) return []
+    if (!isGiven(field, text) || text === 'false') return []
     // Work that was saved again is done as before.
     return [[field, field === 'CompletedDate' ? 'done' : text]]
   })

@@ -6,6 +6,7 @@ import { upload } from '~test/upload'
 import { jobId as vanJob, useVan } from '~test/van'
 import { database } from '@/database/connection'
 import { LoadJobDetails, type ServerWorkItemRecord } from '@/server/jobs'
+import { readWorkToSend } from '@/upload/payloadReading'
 import { bringJobToDevice, isHindrance } from './download'
 import { hasServerAll } from './news'
 import { takeServersCopy } from './serversCopy'
@@ -250,4 +251,15 @@ test('lines without a wheel: one whose answer was lost is there once, and a chan
     [second!.WorkItemId, 4, ''],
     [999, 3, 'S 1'],
   ])
+})
+
+test('a colleague measures 0 mm, and gives a reason that this device does not know: both arrive here', async () => {
+  await rows(`insert into cache_tyreremovalreasons (id, description) values (4, 'Side wall damage')`)
+  const { workItemList, ...job } = await LoadJobDetails(jobId)
+  const take = (values: Partial<ServerWorkItemRecord>) =>
+    takeServersCopy({ ...job, workItemList: workItemList!.map(item => ({ ...item, ...values })) })
+  await take({ TyreRemovalReason: 'Side wall damage', TreadDepth_Outer: 5 })
+  await take({ TyreRemovalReason: 'Kerb', TreadDepth_Outer: 0 })
+  const [sent] = await readWorkToSend(jobId, null)
+  expect(sent).toMatchObject({ TyreRemovalReason: 'Kerb', TreadDepth_Outer: 0 })
 })

@@ -6,7 +6,6 @@ import { textOr } from '@/database/rows'
 import type { Value } from '@/database/schema/columns'
 import { schema } from '@/database/schema/schema'
 import { isServerId, isSet } from '@/database/text'
-import { GetTyreRemovalReasonId_ForDescription } from '@/reference/descriptions'
 import { companySettings } from '@/server/companySettings'
 import { whenAsked, type ServerJobRecord, type ServerWorkItemRecord } from '@/server/jobs'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
@@ -17,17 +16,16 @@ import { CheckIfJobExists } from './lookups'
 import { findNews, type News } from './news'
 import { hasUnsentPhotos, movePhotos } from './photos'
 import {
-  buildRow,
   parentsFirst,
   readRow,
+  readWorkItem,
   SaveWorkItemDetailsLocally,
   storeJob,
-  workItemRow,
   type WorkItemRow,
 } from './saveLocally'
-import { isOutdated, listedWork, noteSeen, placeOfRecord, readContent } from './seen'
+import { isGiven, isOutdated, listedWork, noteSeen, placeOfRecord, readContent } from './seen'
 import { changeJob } from './updates'
-import { GetWorkItemId_ForApiId, GetWorkitemsByJobId, placeOf, withoutWheel, type WorkItem } from './workItems'
+import { GetWorkitemsByJobId, placeOf, withoutWheel, type WorkItem } from './workItems'
 
 // The office and colleagues work on the same jobs. `findNews` says whose work counts; here it is taken over.
 
@@ -107,7 +105,7 @@ async function renewValues(job: ServerJobRecord, columns: readonly string[], tx:
 
 /** Values that the server does not give back, or has left empty, stay as they are here. */
 const givenValues = (row: WorkItemRow) =>
-  Object.fromEntries(Object.entries(row).filter(([, value]) => isSet(value) && !(Number(value) <= 0)))
+  Object.fromEntries(Object.entries(row).filter(([column, value]) => isGiven(column, value)))
 
 /** The wheel at which the photos and the stock of the work are. */
 const wheelOf = ({ lostposition, wheelposition }: WorkItem) => lostposition ?? wheelposition ?? ''
@@ -116,12 +114,12 @@ const wheelOf = ({ lostposition, wheelposition }: WorkItem) => lostposition ?? w
 async function renewItem(item: ServerWorkItemRecord, ours: WorkItem | undefined, job: ServerJobRecord, tx: Queries) {
   const [tag, wrench] = [job.torqueTagNumber ?? '', job.torqueWrenchNumber ?? '']
   if (!ours) return SaveWorkItemDetailsLocally([item], tag, wrench, tx)
-  const tyreremovalreason = await GetTyreRemovalReasonId_ForDescription(item.TyreRemovalReason, tx)
-  const found = { tyreremovalreason, parentworkitemid: await GetWorkItemId_ForApiId(item.ParentWorkItemId, tx) }
-  const row = buildRow(() => workItemRow(item, tag, wrench, found), 'takeServersCopy')
+  const row = await readWorkItem(item, tag, wrench, tx)
   const wheelposition = row.wheelposition ?? ''
   const lostposition = withoutWheel.includes(wheelposition) ? wheelOf(ours) : null
-  const renewed = { ...givenValues(row), wheelposition, lostposition }
+  // A reason that only the server knows takes the place of the one that was chosen here.
+  const reason = isSet(row.unknownremovalreason) ? { tyreremovalreason: null } : {}
+  const renewed = { ...givenValues(row), ...reason, wheelposition, lostposition }
   await run(tx.updateTable('workitems').set(renewed).where('id', '=', ours.id), notRenewed)
 }
 
