@@ -77,7 +77,9 @@ async function renewVehicle(job: ServerJobRecord, tx: Queries) {
     fleetid: job.fleetId,
     osvaxleconfig,
   }
-  await changeJob(String(job.jobId), vehicle, notRenewed, tx)
+  const jobId = String(job.jobId)
+  await changeJob(jobId, vehicle, notRenewed, tx)
+  await run(tx.updateTable('queue_jobs').set({ osvaxleconfig }).where('jobid', '=', jobId), notRenewed)
 }
 
 /** A signature comes with what belongs to it. */
