@@ -203,13 +203,8 @@ export async function findNews(job: ServerJobRecord, tx: Queries): Promise<News>
   const places = new Set([...withJoined(news, moves)].filter(place => !kept.has(place)))
   const changedValues = findChanged(values, seen.values, allValues, isSameValue)
 
-  const hasWork = (place: string) =>
-    allWork.some(
-      ({ onServer, onDevice }) =>
-        onDevice[place] === now.work.onDevice[place] && isSameWork(onServer[place], theirs.work[place]),
-    )
   const isBehind =
-    changedHere.some(place => !hasWork(place)) ||
+    changedHere.length > 0 ||
     Object.entries(now.values.onDevice).some(
       ([column, value]) => isEntered(column) && value !== seen.values.onDevice[column] && value !== values[column],
     )
