@@ -14,6 +14,8 @@ import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { closeJob } from './currentJob'
 import { CreateNewJob } from './newJob'
+import { takeServersCopy } from './serversCopy'
+import { markStarted } from './steps'
 import { UpdateJobLocalCopy } from './updates'
 
 const push = '/TabletAPI/CompleteOrPauseJob'
@@ -156,7 +158,7 @@ const visit = async () => {
   await upload()
 }
 
-test('work that was entered, deleted and entered again without a signal arrives', async () => {
+test('work that was entered, deleted and entered again without a signal arrives, beside equal work of a colleague', async () => {
   await visit()
   await withoutSignal(async () => {
     await pause(() => add('B2', 7))
@@ -166,8 +168,9 @@ test('work that was entered, deleted and entered again without a signal arrives'
       await add('B2', 7)
     })
   })
+  await elsewhere(() => add('C1', 7))
   await upload()
-  expect(await onServer()).toEqual(['A1 9', 'A2 6', 'B1 7', 'B2 7'])
+  expect(await onServer()).toEqual(['A1 9', 'A2 6', 'B1 7', 'B2 7', 'C1 7'])
 })
 
 test('a reading that was corrected back stays, though the server has got the wrong one with a lost answer', async () => {
@@ -181,6 +184,57 @@ test('a reading that was corrected back stays, though the server has got the wro
     await rows(`select treaddepthouter from workitems where wheelposition = 'B1' and isparent = 'true'`),
     await onServer(),
   ]).toEqual([[[5]], expect.arrayContaining(['B1 5'])])
+})
+
+test.each<[string, typeof withoutSignal, () => Promise<unknown>]>([
+  ['the server refuses his correction', withoutSignal, () => control('answers', { path: push, status: 400, times: 8 })],
+  ['a colleague works there', step => step(), () => elsewhere(() => fit('B1', 6))],
+])('a reading that was corrected back after a lost answer stays, also if %s', async (_, correcting, happens) => {
+  await pause(() => fit('B1', 5))
+  await upload()
+  await pause(() => fit('B1', 8))
+  await uploadWithoutAnswer()
+  await correcting(() => pause(() => fit('B1', 5)))
+  await happens()
+  await upload()
+  await visit()
+  expect(await onServer()).toContain('B1 5')
+})
+
+test('a colleague corrects a reading back, of which the server has not answered: his counts', async () => {
+  await pause(() => fit('B1', 5))
+  await upload()
+  await pause(() => fit('B1', 8))
+  await uploadWithoutAnswer()
+  await resume()
+  closeJob()
+  await elsewhere(() => fit('B1', 5))
+  await upload()
+  expect(await onServer()).toContain('B1 5')
+})
+
+test('a reading that was corrected back stays where the server lists work in another order, with another date, and leaves out values', async () => {
+  const details = '/TabletAPI/GetJobDetails_ForJobId'
+  await pause(async () => {
+    await rows(`update workitems set comments = 'Kerb' where wheelposition = 'B1'`)
+    await add('B1', 5)
+    await fit('B1', 5)
+    await rows(`update workitems set serialnumber = 'S 1' where wheelposition = 'B1'`)
+  })
+  await upload()
+  await pause(() => fit('B1', 8))
+  await uploadWithoutAnswer()
+  await withoutSignal(() => pause(() => fit('B1', 5)))
+  const { workItemList, ...job } = await LoadJobDetails(jobId)
+  const inOtherForm = workItemList!.map(item => ({
+    ...item,
+    SerialNumber: null,
+    CompletedDate: item.CompletedDate && item.CompletedDate + 5000,
+  }))
+  await answers(details, { ...job, workItemList: inOtherForm.reverse() })
+  await upload()
+  await control('answers', { path: details })
+  expect(await onServer()).toEqual(['A1 9', 'A2 null', 'B1 5', 'B1 5'])
 })
 
 test('a colleague works at a wheel that the fitter has cleared: his work stays', async () => {
@@ -206,6 +260,29 @@ test('the fitter resumes while his pause is on its way: what he has just entered
   ])
 })
 
+test('what the fitter enters while his pause is on its way stays his, whatever a colleague enters then', async () => {
+  await pause(() => fit('B1', 11))
+  const sending = await hold(push)
+  const uploaded = upload()
+  await sending.isAsked()
+  await withoutSignal(resume)
+  await fit('B1', 12)
+  closeJob()
+  await sending.answer()
+  await uploaded
+  await elsewhere(() => fit('B1', 6))
+  await visit()
+  expect(await onServer()).toContain('B1 12')
+})
+
+test('a colleague deletes work without a wheel that was sent from here: it does not come back', async () => {
+  await pause(() => add('', 3))
+  await upload()
+  await elsewhere(() => remove(''))
+  await visit()
+  expect(await onServer()).toEqual(['A1 9', 'A2 null', 'B1 7'])
+})
+
 test('the office opens a completed job again: what only the device knows is still there', async () => {
   await pause(async () => {
     await fit('B1', 11)
@@ -226,6 +303,20 @@ test('the office opens a completed job again: what only the device knows is stil
   ).toEqual([[12, 120, 'Kerb']])
 })
 
+test('the answer to a completion is lost, and the office opens the job again: the comments say once what was damaged', async () => {
+  await pause(() =>
+    rows(`update workitems set DamageSize = 12, comments = 'Kerb' where wheelposition = 'B1' and isparent = 'true'`),
+  )
+  await upload()
+  await resume()
+  await close(true)
+  await uploadWithoutAnswer()
+  await PushStatusUpdate({ jobId, statusId: 9, comments: '', depotId: 0, createdDate: Date.now() })
+  await upload()
+  const { workItemList } = await LoadJobDetails(jobId)
+  expect(workItemList!.map(({ Comments }) => Comments)).toContain('Damage Size: 12mm| Kerb')
+})
+
 test('a copy waits here, and a colleague enters values for the whole job: his arrive, and so do those of the fitter', async () => {
   await pause(() => rows(`update jobs set thirdpartyref = 'Ref 1'`))
   await elsewhere(() => rows(`update jobs set mileage = 4711, dayrate = 'true', ordernumber = 'PO 2'`))
@@ -236,6 +327,27 @@ test('a copy waits here, and a colleague enters values for the whole job: his ar
     orderNumber: 'PO 2',
     thirdPartyReference: 'Ref 1',
   })
+})
+
+test.each<[string, (setBack: () => Promise<unknown>) => Promise<unknown>]>([
+  ['the fitter', setBack => setBack()],
+  ['the office', elsewhere],
+])('%s sets an order number back that the device had taken over: it stays so', async (_, work) => {
+  const { orderNumber } = await LoadJobDetails(jobId)
+  await visit()
+  await elsewhere(() => rows(`update jobs set ordernumber = 'PO 2'`))
+  await pause(() => work(() => rows('update jobs set ordernumber = ?', orderNumber)))
+  await upload()
+  expect((await LoadJobDetails(jobId)).orderNumber).toBe(orderNumber)
+})
+
+test('a colleague has had the work signed: the signature is here with its name', async () => {
+  await visit()
+  await elsewhere(() =>
+    rows(`update jobs set signaturestimestamp = 1797757200000, drivername = 'Ida', driversignatureimage = 'data:ida'`),
+  )
+  await resume()
+  expect(await rows('select drivername, driversignatureimage from jobs')).toEqual([['Ida', 'data:ida']])
 })
 
 test('values that the fitter has entered stay beside those of others', async () => {
@@ -283,11 +395,14 @@ test.each([
 })
 
 test.each([
-  ['corrects', `update workitems set treaddepthouter = 4 where wheelposition = ''`, [' 4']],
+  ['corrects', `update workitems set treaddepthouter = 4 where wheelposition = ''`, [' 4', ' 4']],
   ['deletes', `delete from workitems where wheelposition = ''`, []],
 ])('the fitter %s work without a wheel, whose answer was lost: it does not come back', async (_, change, left) => {
   await visit()
-  await pause(() => add('', 3))
+  await pause(async () => {
+    await add('', 3)
+    await add('', 3)
+  })
   await uploadWithoutAnswer()
   await withoutSignal(() => pause(() => rows(change)))
   await upload()
@@ -320,6 +435,13 @@ test('the office cancels a job that was made on the device, before anything was 
   expect(await resumeJob(madeId, 1)).toBe('Cancellation')
   await upload()
   expect([await rows('select id from jobs'), told()]).toEqual([[], []])
+})
+
+test('the office cancels a job that was started, before anything was entered: nothing to tell', async () => {
+  await takeServersCopy(await LoadJobDetails(jobId))
+  await markStarted(jobId, [])
+  await PushCancelJobUpdate(jobId)
+  expect([await resume(), await rows('select id from jobs'), told()]).toEqual(['Cancellation', [], []])
 })
 
 const completeAtOffice = () =>
@@ -393,6 +515,21 @@ test('a job on hold from before the device kept note of what it has seen ends wi
   expect((await PopulateJobsTable()).map(job => job.jobId)).not.toContain(jobId)
   await upload()
   expect([await rows('select status from jobs'), told()]).toEqual([[[12]], []])
+})
+
+test.each([
+  ['the server had all of it', 2, 'null', 'B1 6'],
+  ['the server had all of it, with a note of another form', 2, `'{"work":{},"order":{}}'`, 'B1 6'],
+  ['it is an inspection, which can have been resumed', 5, 'null', 'B1 11'],
+])('a job from before an update of the app, and a colleague has worked there: %s', async (_, type, seen, left) => {
+  await states['paused and sent']!()
+  await rows(`update jobs set jobtypeid = ?, seen = ${seen}`, type)
+  await elsewhere(() => fit('B1', 6))
+  await takeServersCopy(await LoadJobDetails(jobId))
+  const [work] = await rows(
+    `select 'B1 ' || treaddepthouter from workitems where wheelposition = 'B1' and isparent = 'true'`,
+  )
+  expect(work).toEqual([left])
 })
 
 test('ordered work that somebody has taken off, or moved to another wheel, does not come back', async () => {
@@ -473,14 +610,21 @@ test('the office gives a job on hold another vehicle: the fitter finds it there'
   expect(await rows('select vehicleid from jobs')).toEqual([[10_009]])
 })
 
-test('a colleague has corrected the axles and worked at a new wheel: the work comes with its axle', async () => {
-  await resume()
-  await rows(`update jobs set osvaxleconfig = '2S;2D;'`)
-  await close()
-  await upload()
-  const { vehicleId } = await LoadJobDetails(jobId)
-  await pushOsvAxleConfig(vehicleId, '2S;2D;2D;')
-  await elsewhere(() => add('C1', 5))
-  await resume()
-  expect(await rows('select osvaxleconfig from jobs')).toEqual([['2S;2D;2D;']])
-})
+test.each([true, false])(
+  'a colleague has corrected the axles and worked at a new wheel: the work comes with its axle (sent before: %s)',
+  async isSent => {
+    await resume()
+    await rows(`update jobs set osvaxleconfig = '2S;2D;'`)
+    await close()
+    if (isSent) await upload()
+    const { vehicleId } = await LoadJobDetails(jobId)
+    await pushOsvAxleConfig(vehicleId, '2S;2D;2D;')
+    await elsewhere(() => add('C1', 5))
+    await asked()
+    if (isSent) await resume()
+    else await upload()
+    expect(await rows('select osvaxleconfig from jobs')).toEqual([['2S;2D;2D;']])
+    const sent = (await asked()).filter(({ path }) => path === push).map(({ body }) => body)
+    expect(sent).toMatchObject(isSent ? [] : [{ osvaxleconfig: '2S;2D;2D;' }])
+  },
+)

@@ -97,31 +97,45 @@ test('where nobody else was at the job, not a row changes', async () => {
   await rows(`insert into cache_tyreremovalreasons (id, description) values (4, 'Side wall damage'), (14, 'Other')`)
   await resume()
   const { location } = await LoadJobDetails(jobId)
-  await rows(`update jobs set location = 'Bay 4'`)
+  await rows(`update jobs set location = 'Bay 4', ordernumber = 'Gate %22b%22 '`)
   await fit('B1', 11)
   await rows(`update workitems set comments = 'Driver%27s side', serialnumber = 'S %221%22', pressure = 120.5, torque = 600, casingbarcode = '0077',
     tyreremovalreason = 14, additionaltyreremovalreasons = '4^14', othertyreremovalreason = 'kerb', treaddepthinner = 0 where wheelposition = 'B1'`)
   await close()
   await upload()
-  const held = async () => [await rows('select * from workitems'), await rows('select location, mileage from jobs')]
+  const held = async () => [
+    await rows('select * from workitems'),
+    await rows('select location, mileage, ordernumber from jobs'),
+  ]
   const before = await held()
   const job = await LoadJobDetails(jobId)
   const placeholder = { ...job.workItemList![0]!, WorkItemId: 999, WheelPosition: 'DELETE' }
-  await answers(details, { ...job, location, workItemList: [...job.workItemList!, placeholder] })
+  await answers(details, {
+    ...job,
+    location,
+    orderNumber: 'GATE "B"',
+    workItemList: [...job.workItemList!, placeholder],
+  })
   await resume()
   expect(await held()).toEqual(before)
 })
 
 test('what the fitter has entered gives way to another value, not to none', async () => {
   await resume()
-  await rows(`update jobs set location = 'Bay 4', ordernumber = 'PO-1'`)
+  await rows(`update jobs set location = 'Bay 4', ordernumber = 'PO-1', mileage = 77`)
   await close()
   await upload()
   const job = await LoadJobDetails(jobId)
   const added = { ...job.workItemList![0]!, WorkItemId: 999, WheelPosition: 'D1' }
-  await answers(details, { ...job, location: '', orderNumber: 'PO-2', workItemList: [...job.workItemList!, added] })
+  await answers(details, {
+    ...job,
+    location: '',
+    recordedDistanceCovered: 0,
+    orderNumber: 'PO-2',
+    workItemList: [...job.workItemList!, added],
+  })
   await resume()
-  expect(await rows('select location, ordernumber from jobs')).toEqual([['Bay 4', 'PO-2']])
+  expect(await rows('select location, ordernumber, mileage from jobs')).toEqual([['Bay 4', 'PO-2', 77]])
 })
 
 test.each([
@@ -154,7 +168,10 @@ const changedOrder = async () => {
     ...job,
     orderNumber: 'PO "9"',
     location: 'Yard 9',
-    workItemList: [added, ...others.filter(({ WheelPosition }) => WheelPosition !== 'A2')],
+    workItemList: [
+      added,
+      ...others.map(item => (item.WheelPosition === 'A2' ? { ...item, WheelPosition: 'DELETE' } : item)),
+    ],
   }
 }
 
@@ -173,6 +190,7 @@ test('an order that the office has changed since it was accepted is up to date a
 
 test.each([
   ['the office has given the job another vehicle', { vehicleId: 10_009, vehicleVRM: 'NEW 1' }, [10_009, 'NEW 1', null]],
+  ['the device can not fetch the new one', { vehicleId: 99_999, vehicleVRM: 'NEW 2' }, ['T1', 'OWN 1', '2S;2D;']],
   ['the server has none for it', { vehicleId: 0, vehicleVRM: '' }, ['T1', 'OWN 1', '2S;2D;']],
 ])('axles go with their vehicle: %s', async (_, vehicle, outcome) => {
   await accept()
@@ -216,20 +234,39 @@ test('a slow server holds up nobody, and what it says too late changes no work',
   expect(await rows(`select id from jobs where location = 'Yard 9'`)).toEqual([])
 })
 
-test('a colleague moves work to another wheel: the tyre of the van goes with it, and back to the van once the work is deleted', async () => {
+test('a colleague moves work to another wheel: its photos and the tyre of the van go with it, and back to the van once the work is deleted', async () => {
   await useVan()
   const job = await LoadJobDetails(vanJob)
   const wheel = job.workItemList!.find(({ WorkItemTypeId }) => WorkItemTypeId === 1)!.WheelPosition!
   await rows(`update cache_vehiclestock set jobId = ?, wheelPosition = ? where itemId = 10002`, vanJob, wheel)
+  await rows(`insert into photos (jobid, type, position, synced) values (?, 'Tyre', ?, 'true')`, vanJob, wheel)
   const tyre = () => rows('select jobId, wheelPosition from cache_vehiclestock where itemId = 10002')
   const atD1 = job.workItemList!.map(item => (item.WheelPosition === wheel ? { ...item, WheelPosition: 'D1' } : item))
   await takeServersCopy({ ...job, workItemList: atD1 })
+  expect([await tyre(), await rows('select position from photos')]).toEqual([[[vanJob, 'D1']], [['D1']]])
+  const withoutWheel = atD1.map(item => (item.WheelPosition === 'D1' ? { ...item, WheelPosition: 'UNKNOWN' } : item))
+  await takeServersCopy({ ...job, workItemList: withoutWheel })
   expect(await tyre()).toEqual([[vanJob, 'D1']])
   await takeServersCopy({ ...job, workItemList: atD1.filter(({ WheelPosition }) => WheelPosition !== 'D1') })
   expect(await tyre()).toEqual([[null, null]])
   expect((await rows('select transactionType from livestock_transactions')).flat()).toEqual([
     'MoveItem_WheelPosition',
     'MoveItem_Job_Cancel',
+  ])
+})
+
+test('a colleague moves work to a wheel that had the same before: it is the moved work that is there', async () => {
+  await resume()
+  await add('C1', 4)
+  await add('C2', 4)
+  await close()
+  await upload()
+  const job = await LoadJobDetails(jobId)
+  const moved = job.workItemList!.find(({ WheelPosition }) => WheelPosition === 'C1')!
+  const others = job.workItemList!.filter(({ WheelPosition }) => !/^C/.test(WheelPosition!))
+  await takeServersCopy({ ...job, workItemList: [...others, { ...moved, WheelPosition: 'C2' }] })
+  expect(await rows(`select wheelposition, apiid from workitems where wheelposition like 'C%'`)).toEqual([
+    ['C2', moved.WorkItemId],
   ])
 })
 
@@ -253,13 +290,13 @@ test('lines without a wheel: one whose answer was lost is there once, and a chan
   ])
 })
 
-test('a colleague measures 0 mm, and gives a reason that this device does not know: both arrive here', async () => {
+test('a colleague measures 0 mm, and gives a reason that this device does not know: both arrive here, and what the server leaves empty stays', async () => {
   await rows(`insert into cache_tyreremovalreasons (id, description) values (4, 'Side wall damage')`)
   const { workItemList, ...job } = await LoadJobDetails(jobId)
   const take = (values: Partial<ServerWorkItemRecord>) =>
     takeServersCopy({ ...job, workItemList: workItemList!.map(item => ({ ...item, ...values })) })
-  await take({ TyreRemovalReason: 'Side wall damage', TreadDepth_Outer: 5 })
-  await take({ TyreRemovalReason: 'Kerb', TreadDepth_Outer: 0 })
+  await take({ TyreRemovalReason: 'Side wall damage', TreadDepth_Outer: 5, SerialNumber: 'S 1' })
+  await take({ TyreRemovalReason: 'Kerb', TreadDepth_Outer: 0, SerialNumber: null })
   const [sent] = await readWorkToSend(jobId, null)
-  expect(sent).toMatchObject({ TyreRemovalReason: 'Kerb', TreadDepth_Outer: 0 })
+  expect(sent).toMatchObject({ TyreRemovalReason: 'Kerb', TreadDepth_Outer: 0, SerialNumber: 'S 1' })
 })
