@@ -60,18 +60,23 @@ export async function AddJobToUploadQueue(jobId: string, isComplete: boolean, on
 /** Brings the copies of a job up to date with its work at these places. */
 export async function renewCopies(jobId: string, places: ReadonlySet<string>, tx: Queries) {
   const failed = failure('renewCopies', `Failed to renew the copies of job ${jobId}`, 202, file)
-  const isThere = async (table: 'workitems' | 'queue_workitems') => {
-    const items = await all(
-      tx.selectFrom(table).select(['id', 'wheelposition', 'apiid']).where('jobid', '=', jobId),
-      failed,
-    )
-    const ids = items.filter(item => places.has(placeOf(item))).map(({ id }) => id)
-    return sql<boolean>`id in ${listOfValues(ids)}`
-  }
-  await run(tx.deleteFrom('queue_workitems').where(await isThere('queue_workitems')), failed)
-  const renewed = await isThere('workitems')
+  const held = await all(
+    tx.selectFrom('workitems').select(['id', 'wheelposition', 'apiid']).where('jobid', '=', jobId),
+    failed,
+  )
+  const copied = await all(
+    tx
+      .selectFrom('queue_workitems')
+      .select(['id as copyId', 'workitemid as id', 'wheelposition', 'apiid'])
+      .where('jobid', '=', jobId),
+    failed,
+  )
+  const outdated = copied.filter(item => places.has(placeOf(item))).map(({ copyId }) => copyId)
+  await run(tx.deleteFrom('queue_workitems').where('id', 'in', outdated), failed)
+  const renewed = held.filter(item => places.has(placeOf(item))).map(({ id }) => id)
+  const isRenewed = sql<boolean>`id in ${listOfValues(renewed)}`
   for (const { id } of await all(tx.selectFrom('queue_jobs').select('id').where('jobid', '=', jobId), failed))
-    await run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, id, renewed)), tx), failed)
+    await run(raw(copyInto('queue_workitems', ProduceWorkItemList(jobId, id, isRenewed)), tx), failed)
 }
 
 const copyTables = [
