@@ -38,7 +38,7 @@ export async function hasServerAll(jobId: string, on: Queries): Promise<boolean>
     .select('id')
     .where('id', '=', jobId)
     .where('id', 'not in', waiting)
-    .where(sql<boolean>`(${isToDo} and synced is null or resting is 'true' and synced is 'true')`)
+    .where(sql<boolean>`(${isToDo()} and synced is null or resting is 'true' and synced is 'true')`)
   return isServerId(jobId) && (await one(job, notCompared)) !== null
 }
 

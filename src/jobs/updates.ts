@@ -66,6 +66,13 @@ export const UpdateJobStartedDate_ForJobId = (jobId: string, started: number, on
 export const SetJobCompletionDate = (jobId: string, on: Queries = database) =>
   changeJob(jobId, { sentdate: Date.now() }, failure('SetJobCompletionDate', 'Unable to set sent date', 201), on)
 
+/** The job is over for this device: nothing more of it is sent, and the clean-up deletes it in time. */
+export async function markEnded(jobId: string, tx: Queries) {
+  await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
+  await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
+  await SetJobCompletionDate(jobId, tx)
+}
+
 export const SetInspectionType = (jobId: string, quick: boolean, full: boolean, on: Queries = database) =>
   changeJob(
     jobId,

@@ -7,7 +7,7 @@ import { one } from '@/database/query'
 import type { Value } from '@/database/schema/columns'
 import { readSeen } from '@/jobs/seen'
 import { hasUnsentEntries } from '@/jobs/serversCopy'
-import { SetJobCompletionDate, UpdateJobStatus_ForJobId, UpdateJobSyncedStatus_ForJobId } from '@/jobs/updates'
+import { markEnded } from '@/jobs/updates'
 import { serverTime, type ServerJobRecord } from '@/server/jobs'
 import { completeStockForOffice } from '@/stock/jobStock'
 import { taken, type QueuedItem } from './outcome'
@@ -94,9 +94,7 @@ export async function endAsOnServer(jobId: string, serversJob: ServerJobRecord, 
     await deleteCancelledJob(jobId, tx)
   } else {
     await completeStockForOffice(jobId, tx)
-    await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
-    await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
-    await SetJobCompletionDate(jobId, tx)
+    await markEnded(jobId, tx)
   }
   await dropWaiting(jobId, tx)
   await reopenAudits(tx)

@@ -9,12 +9,7 @@ import { isClosed } from '@/jobs/lists'
 import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { noteSent } from '@/jobs/seen'
 import { keepOthersWork } from '@/jobs/serversCopy'
-import {
-  SetJobCompletionDate,
-  UpdateJobStatus_ForJobId,
-  UpdateJobSyncedStatus_ForJobId,
-  UpdateLocalJobDetails_PostSend,
-} from '@/jobs/updates'
+import { markEnded, UpdateLocalJobDetails_PostSend } from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
 import { CompleteOrPauseJob, isJobAllocated, type ServerJobRecord } from '@/server/jobs'
 import { ChangeVehicleOnKorvel } from '@/server/vehicles'
@@ -141,9 +136,7 @@ async function isOutOfAudit(jobId: string): Promise<boolean> {
 
 /** What he has measured stays on the device as long as the audit does. */
 async function endInspection(jobId: string, tx: Queries) {
-  await UpdateJobSyncedStatus_ForJobId(jobId, true, tx)
-  await UpdateJobStatus_ForJobId(jobId, JobStatus.Sent, tx)
-  await SetJobCompletionDate(jobId, tx)
+  await markEnded(jobId, tx)
   whenCommitted(() => void alert(givenAwayText('Inspection', jobId)))
 }
 
