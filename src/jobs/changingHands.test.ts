@@ -20,7 +20,10 @@ import { LoadJobDetails } from '@/server/jobs'
 import { PushStatusUpdate } from '@/server/statusUpdates'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { closeJob } from './currentJob'
+import { CacheNewStatusUpdate } from './fitterStatus'
 import { CreateNewJob } from './newJob'
+import { rejectOpenJob } from './rejection'
+import { markResumed } from './steps'
 import { UpdateJobLocalCopy } from './updates'
 
 const path = {
@@ -195,6 +198,50 @@ test('the office cancels a job whose pause waits: nothing of it is sent any more
   await upload()
   await control('answers', { path: path.details })
   expect([(await LoadJobDetails(jobId)).jobStatusId, told().length]).toEqual([15, 1])
+})
+
+test.each<[string, number, () => Promise<unknown>]>([
+  ['ends here too', 12, () => markResumed(jobId)],
+  ['ends here too, with a report on the way', 12, () => CacheNewStatusUpdate(jobId, 24, {})],
+  ['stays while it is open on the screen', 9, resume],
+  [
+    'stays while its audit does',
+    9,
+    async () => {
+      await rows(`update jobs set jobtypeid = 5, parentjobid = '7'`)
+      await rows(`insert into jobs (id, jobtypeid, status) values ('7', 4, 9)`)
+      await markResumed(jobId)
+    },
+  ],
+])('a status learns that the job has ended on the server: it %s', async (_, left, report) => {
+  await pauseAndSend()
+  await report()
+  await setOnServer(jobId, 13)
+  await upload()
+  expect([
+    (await LoadJobDetails(jobId)).jobStatusId,
+    await rows('select status from jobs where id = ?', jobId),
+    await rows('select id from uploadqueue union all select id from queue_statusupdates'),
+  ]).toEqual([13, [[left]], []])
+})
+
+test('a job that was given to a colleague stays as long as a photo of it was not sent', async () => {
+  await pauseAndSend()
+  await rows(`insert into photos (jobid, type, synced) values (?, 'SignOut', 'false')`, jobId)
+  await answers(path.allocation, false)
+  await control('answers', { path: path.details, status: 403 })
+  expect([await resume(), await statuses()]).toEqual([{ opens: 'job-main' }, [9]])
+})
+
+test.each([
+  ['is his as far as he knows', { status: 500 }, ['RejectInvoice']],
+  ['was given to somebody else', { body: false }, []],
+])('he rejects a job that %s: the warehouse hears of that only if it is his', async (_, answer, heard) => {
+  setCompany(liveStock)
+  await resume()
+  await control('answers', { path: path.allocation, ...answer })
+  await rejectOpenJob(jobId, { reasonId: 1, comments: '' }, liveStock)
+  expect((await rows('select transactionType from livestock_transactions')).flat()).toEqual(heard)
 })
 
 test.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([

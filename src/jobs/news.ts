@@ -79,10 +79,17 @@ async function findCopies(jobId: string, on: Queries): Promise<(JobCopy | null)[
   return [null, ...queued.map(({ itemid, type }) => ({ id: itemid!, isComplete: type === 'complete' }))]
 }
 
-async function readStates(jobId: string, copies: readonly (JobCopy | null)[], on: Queries): Promise<Seen[]> {
+async function readStates(
+  jobId: string,
+  copies: readonly (JobCopy | null)[],
+  columns: Seen['columns'] | undefined,
+  on: Queries,
+): Promise<Seen[]> {
   const states: Seen[] = []
   for (const copy of copies)
-    states.push(asSeen(await readContent(jobId, on, copy?.id), await readWorkToSend(jobId, copy, on)))
+    states.push(
+      asSeen(await readContent(jobId, on, { copyId: copy?.id, columns }), await readWorkToSend(jobId, copy, on)),
+    )
   return states
 }
 
@@ -94,7 +101,11 @@ async function assumeSeen(jobId: string, now: Seen, theirs: Theirs, on: Queries)
   const job = await one(on.selectFrom('jobs').select('jobtypeid').where('id', '=', jobId), notCompared)
   const isServers = job?.jobtypeid !== JobType.FleetInspection && (await hasServerAll(jobId, on))
   if (isServers) return now
-  return { work: { onServer: theirs.work, onDevice: {} }, values: { onServer: theirs.values, onDevice: {} } }
+  return {
+    columns: now.columns,
+    work: { onServer: theirs.work, onDevice: {} },
+    values: { onServer: theirs.values, onDevice: {} },
+  }
 }
 
 /**
@@ -186,9 +197,10 @@ export async function findNews(job: ServerJobRecord, tx: Queries): Promise<News>
   const copies = await findCopies(jobId, tx)
   await findLostIds(job, copies, tx)
   const theirs = { work: describeRecords(listedWork(job)), values }
-  const states = await readStates(jobId, copies, tx)
+  const noted = await readSeen(jobId, tx)
+  const states = await readStates(jobId, copies, noted?.columns, tx)
   const now = states[0]!
-  const seen = structuredClone((await readSeen(jobId, tx)) ?? (await assumeSeen(jobId, now, theirs, tx)))
+  const seen = structuredClone(noted ?? (await assumeSeen(jobId, now, theirs, tx)))
   const allWork = states.map(({ work }) => work)
   const allValues = states.map(({ values }) => values)
 

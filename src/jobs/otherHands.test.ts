@@ -14,6 +14,7 @@ import { ChangeVehicleOnKorvel, pushOsvAxleConfig } from '@/server/vehicles'
 import { AddJobToUploadQueue } from '@/upload/snapshots'
 import { closeJob } from './currentJob'
 import { CreateNewJob } from './newJob'
+import { unnamedColumns, type Seen } from './seen'
 import { takeServersCopy } from './serversCopy'
 import { markStarted } from './steps'
 import { UpdateJobLocalCopy } from './updates'
@@ -341,6 +342,43 @@ test.each<[string, (setBack: () => Promise<unknown>) => Promise<unknown>]>([
   expect((await LoadJobDetails(jobId)).orderNumber).toBe(orderNumber)
 })
 
+test.each([
+  ['pauses', false],
+  ['completes', true],
+])('the fitter %s, and the office takes back what he has entered: it does not come back', async (_, isComplete) => {
+  const values = async () => {
+    const { rates_SiteCharge, orderNumber, recordedDistanceCovered } = await LoadJobDetails(jobId)
+    return [rates_SiteCharge, orderNumber, recordedDistanceCovered] as const
+  }
+  await resume()
+  await rows('update jobs set mileage = 4000')
+  await close()
+  await upload()
+  const before = await values()
+  await resume()
+  await rows(`update jobs set sitecharge = 'true', ordernumber = 'PO 9', mileage = 4711`)
+  await close(isComplete)
+  await upload()
+  expect(await values()).toEqual([true, 'PO 9', 4711])
+  if (isComplete) await PushStatusUpdate({ jobId, statusId: 9, comments: '', depotId: 0, createdDate: Date.now() })
+  const [, ordered, driven] = before
+  await elsewhere(() => rows(`update jobs set sitecharge = 'false', ordernumber = ?, mileage = ?`, ordered, driven))
+  expect(await values()).toEqual(before)
+  await PopulateJobsTable()
+  await resume()
+  await close(true)
+  await upload()
+  expect(await values()).toEqual(before)
+})
+
+test('a pause with nothing but work at wheels costs no further question', async () => {
+  await visit()
+  await pause(() => fit('B1', 11))
+  await asked()
+  await upload()
+  expect((await asked()).at(-1)).toMatchObject({ path: push })
+})
+
 test('a colleague has had the work signed: the signature is here with its name', async () => {
   await visit()
   await elsewhere(() =>
@@ -530,6 +568,27 @@ test.each([
     `select 'B1 ' || treaddepthouter from workitems where wheelposition = 'B1' and isparent = 'true'`,
   )
   expect(work).toEqual([left])
+})
+
+test.each([
+  ['names one column less', true],
+  ['has no names', false],
+])('the note of an earlier version %s: what a colleague has done arrives all the same', async (_, hasNames) => {
+  await states['paused and sent']!()
+  const [[noted]] = (await rows('select seen from jobs')) as [[string]]
+  const { columns, ...note } = JSON.parse(noted) as Seen
+  const left = unnamedColumns.slice(hasNames ? 1 : 0)
+  for (const [place, content] of Object.entries(note.work.onDevice)) {
+    const items = content!.trim().split('\n')
+    const inColumns = items.map(item => left.map(column => (JSON.parse(item) as unknown[])[columns.indexOf(column)]))
+    note.work.onDevice[place] = inColumns.map(values => `${JSON.stringify(values)}\n`).join('')
+  }
+  await rows('update jobs set seen = ?', JSON.stringify(hasNames ? { ...note, columns: left } : note))
+  await elsewhere(() => fit('B1', 6))
+  await resume()
+  await close()
+  await upload()
+  expect(await onServer()).toContain('B1 6')
 })
 
 test('ordered work that somebody has taken off, or moved to another wheel, does not come back', async () => {

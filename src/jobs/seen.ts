@@ -4,7 +4,7 @@ import type { Queries } from '@/database/connection'
 import type { Value } from '@/database/schema/columns'
 import { decodeText, isSet, wholeNumber, type Id } from '@/database/text'
 import type { ServerJobRecord, ServerWorkItemRecord } from '@/server/jobs'
-import { valuesOfWork } from '@/upload/snapshotLists'
+import { comparedColumns, valuesOfWork } from '@/upload/snapshotLists'
 import { changeJob } from './updates'
 import { placeOf } from './workItems'
 
@@ -22,6 +22,8 @@ export interface Part<There> {
 }
 
 export interface Seen {
+  /** The columns of the work that `onDevice` has: a later version of the app can compare more. */
+  columns: readonly string[]
   work: Part<readonly ServersWork[]>
   values: Part<string>
 }
@@ -140,21 +142,42 @@ export const listedWork = ({ workItemList }: Pick<ServerJobRecord, 'workItemList
 
 const notRead = failure('readSeen', 'Failed to read what was seen of a job', 203)
 
+/** The columns of notes from before these were named. Don't add to them. */
+export const unnamedColumns = `
+  tabletinitiated barcode casingbarcode casingdestinationid comments hasbeenregrooved hasrfid isnew isremould isparent
+  pressure quantity serialnumber swapfromposition torque torquetag torquewrenchnumber treaddepthinner treaddepthmiddle
+  treaddepthouter tyrebrandid tyrepatternid tyresizeid tyreremovalreason wheelposition workitemtypeid wheelremoved
+  followupworkrequired notyreremoved completeddate TreadDepth_RegroovedTo ReTorqueTime_Original
+  InitialTorqueTime_Original ReTorqueTime InitialTorqueTime plyrating stockcode strecord otc_ref LoadSpeedIndex
+  CreateFollowupWork SpeedRating isObsolete dotCode DamageSize DamageReason TyreServiceable workPriority PressureAfter
+  OriginalWheelPosition TyreCondition ThirdPartyCasingBarcode additionaltyreremovalreasons othertyreremovalreason
+  unknownremovalreason RepairTypeId followUpWorkOption cost`
+  .trim()
+  .split(/\s+/)
+
 /** Null for a job that has no such note, or the one of an earlier version. */
 export async function readSeen(jobId: string, on: Queries): Promise<Seen | null> {
   const job = await one(on.selectFrom('jobs').select('seen').where('id', '=', jobId), notRead)
   const seen = JSON.parse(job?.seen ?? 'null') as Partial<Seen> | null
-  return seen?.values ? (seen as Seen) : null
+  return seen?.values ? ({ columns: unnamedColumns, ...seen } as Seen) : null
 }
 
 interface Content {
+  columns: readonly string[]
   work: Record<string, string>
   values: Record<string, string>
 }
 
-/** Gives the content of a job as it is now, or as it is in a copy that waits for upload. */
-export async function readContent(jobId: string, on: Queries, copyId?: number): Promise<Content> {
-  const items = (await all(raw(valuesOfWork(jobId, copyId), on), notRead)).sort((one, other) =>
+/**
+ * Gives the content of a job as it is now, or as it is in a copy that waits for upload. To compare it with a note, ask
+ * for the columns of that.
+ */
+export async function readContent(
+  jobId: string,
+  on: Queries,
+  { copyId, columns = comparedColumns }: { copyId?: number; columns?: readonly string[] } = {},
+): Promise<Content> {
+  const items = (await all(raw(valuesOfWork(jobId, columns, copyId), on), notRead)).sort((one, other) =>
     one.content < other.content ? -1 : 1,
   )
   const work: Record<string, string> = {}
@@ -163,11 +186,12 @@ export async function readContent(jobId: string, on: Queries, copyId?: number): 
     copyId === undefined
       ? await one(on.selectFrom('jobs').selectAll().where('id', '=', jobId), notRead)
       : await one(on.selectFrom('queue_jobs').selectAll().where('id', '=', copyId), notRead)
-  return { work, values: describeValues(row ?? {}) }
+  return { columns, work, values: describeValues(row ?? {}) }
 }
 
 /** Gives the notes for a job of which the server has the same content, with the work as it has that. */
 export const asSeen = (content: Content, work: readonly WorkRecord[]): Seen => ({
+  columns: content.columns,
   work: { onServer: describeRecords(work), onDevice: content.work },
   values: { onServer: { ...content.values }, onDevice: { ...content.values } },
 })
@@ -194,12 +218,12 @@ export const isOutdated = (jobId: string, askedAt: number | undefined) =>
 
 /**
  * Notes that the server has got a copy of the job, with the work as it was sent. The values for the whole job stay as
- * the server last showed them, since it does not have to take them.
+ * the server last showed them, since it does not have to take them: `noteTakenValues` finds out.
  */
 export async function noteSent(jobId: string, copyId: number, sentWork: readonly WorkRecord[], tx: Queries) {
   endsOfUploads.set(jobId, performance.now())
   const before = (await readSeen(jobId, tx))?.values
-  const sent = asSeen(await readContent(jobId, tx, copyId), sentWork)
+  const sent = asSeen(await readContent(jobId, tx, { copyId }), sentWork)
   const values = { onServer: before?.onServer ?? {}, onDevice: { ...before?.onDevice, ...sent.values.onDevice } }
   await noteSeen(jobId, { ...sent, values }, tx)
 }

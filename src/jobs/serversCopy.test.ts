@@ -102,7 +102,10 @@ test('where nobody else was at the job, not a row changes', async () => {
   await rows(`update workitems set comments = 'Driver%27s side', serialnumber = 'S %221%22', pressure = 120.5, torque = 600, casingbarcode = '0077',
     tyreremovalreason = 14, additionaltyreremovalreasons = '4^14', othertyreremovalreason = 'kerb', treaddepthinner = 0 where wheelposition = 'B1'`)
   await close()
+  // The server does not take the location.
+  await answers(details, await LoadJobDetails(jobId))
   await upload()
+  await control('answers', { path: details })
   const held = async () => [
     await rows('select * from workitems'),
     await rows('select location, mileage, ordernumber from jobs'),
@@ -139,7 +142,7 @@ test('what the fitter has entered gives way to another value, not to none', asyn
 })
 
 test.each([
-  [true, `update jobs set status = 4`],
+  [true, `update jobs set begun = null`],
   // In hand, refused, and opened again after it was sent.
   [false, `update jobs set begun = 'true'`],
   [true, `update jobs set resting = 'true', synced = 'true'`],
@@ -148,7 +151,7 @@ test.each([
   [false, `insert into uploadqueue (jobid, type) values ('7', 'LiveStockTransaction')`],
   [false, `update jobs set id = 'D_1_x_2'`],
 ])('the server has all of a job: %s after %s', async (hasAll, change) => {
-  await rows(`insert into jobs (id, status) values ('7', 9)`)
+  await rows(`insert into jobs (id, status) values ('7', 4)`)
   await rows(change)
   const [[id]] = (await rows('select id from jobs')) as [[string]]
   expect(await hasServerAll(id, database)).toBe(hasAll)

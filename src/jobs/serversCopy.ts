@@ -7,7 +7,7 @@ import type { Value } from '@/database/schema/columns'
 import { schema } from '@/database/schema/schema'
 import { isServerId, isSet } from '@/database/text'
 import { companySettings } from '@/server/companySettings'
-import { whenAsked, type ServerJobRecord, type ServerWorkItemRecord } from '@/server/jobs'
+import { LoadJobDetails, whenAsked, type ServerJobRecord, type ServerWorkItemRecord } from '@/server/jobs'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { renewCopies } from '@/upload/snapshots'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
@@ -23,7 +23,7 @@ import {
   storeJob,
   type WorkItemRow,
 } from './saveLocally'
-import { isGiven, isOutdated, listedWork, noteSeen, placeOfRecord, readContent } from './seen'
+import { isEntered, isGiven, isOutdated, listedWork, noteSeen, placeOfRecord, readContent, readSeen } from './seen'
 import { changeJob } from './updates'
 import { GetWorkitemsByJobId, placeOf, withoutWheel, type WorkItem } from './workItems'
 
@@ -167,7 +167,7 @@ async function takeNews(job: ServerJobRecord, { places, values, seen, theirs }: 
   const jobId = String(job.jobId)
   if (places.size) await renewWork(job, places, tx)
   await renewValues(job, values, tx)
-  const now = await readContent(jobId, tx)
+  const now = await readContent(jobId, tx, seen)
   for (const place of places) {
     seen.work.onServer[place] = theirs.work[place]
     seen.work.onDevice[place] = now.work[place]
@@ -210,6 +210,27 @@ export const keepOthersWork = (job: ServerJobRecord): Promise<boolean> =>
       return true
     }),
   )
+
+/**
+ * Call it once an upload is stored. The server does not have to take what the fitter has entered for the whole job, so
+ * it is asked: only a value that it had can be taken back by the office. Nothing is taken over here.
+ */
+export async function noteTakenValues(jobId: string) {
+  const sent = await readSeen(jobId, database)
+  const { onServer, onDevice } = sent?.values ?? { onServer: {}, onDevice: {} }
+  const isToAsk = Object.keys(onDevice).some(
+    column => isEntered(column) && onDevice[column] && onDevice[column] !== onServer[column],
+  )
+  if (!isToAsk) return
+  const job = await LoadJobDetails(jobId)
+  await unlessUnreadable(undefined, () =>
+    transaction(async tx => {
+      // The fitter can have resumed the job meanwhile, and have got a newer record of it.
+      const isAsSent = JSON.stringify(await readSeen(jobId, tx)) === JSON.stringify(sent)
+      if (isAsSent) await noteSeen(jobId, (await findNews(job, tx)).seen, tx)
+    }),
+  )
+}
 
 /**
  * Tells whether the fitter has entered something that the server lacks. The server can have got it from an upload whose

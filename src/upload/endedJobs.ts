@@ -5,15 +5,18 @@ import { JobStatus } from '@/database/kinds'
 import { failure, logInfo } from '@/database/log'
 import { one } from '@/database/query'
 import type { Value } from '@/database/schema/columns'
+import { currentJob } from '@/jobs/currentJob'
+import { hasEnded, isClosed } from '@/jobs/lists'
+import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { readSeen } from '@/jobs/seen'
 import { hasUnsentEntries } from '@/jobs/serversCopy'
 import { markEnded } from '@/jobs/updates'
 import { serverTime, type ServerJobRecord } from '@/server/jobs'
 import { completeStockForOffice } from '@/stock/jobStock'
-import { taken, type QueuedItem } from './outcome'
+import { askForJob, remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { deleteCancelledJob, forgetInspections } from './refusedJobs'
 import { DeleteJobDetailsFromUploadQueue, dropCopies } from './snapshots'
-import { DropStatusUpdates } from './statusUpdates'
+import { DropStatusUpdates, type UploadStatusUpdate } from './statusUpdates'
 
 const file = 'backgroundupload'
 
@@ -108,5 +111,26 @@ export async function endAsOnServer(jobId: string, serversJob: ServerJobRecord, 
       details,
     )
     if (text) void alert(text)
+  })
+}
+
+/**
+ * True for a job that the fitter has not ended himself, and does not have open. An audit and its inspections end
+ * together, with their own uploads.
+ */
+async function canEndNow(jobId: string, tx: Queries): Promise<boolean> {
+  const status = await GetCurrentJobStatus_ForJobId(jobId, tx)
+  const isHeld = status !== -1 && !hasEnded(status)
+  return isHeld && currentJob().id !== jobId && (await readAuditId(jobId, tx)) === null
+}
+
+/** Sends a status, or a report on the way to the job, unless the job has ended on the server: it would open it again. */
+export async function sendUnlessEnded(item: QueuedItem, send: typeof UploadStatusUpdate): Promise<Outcome> {
+  const jobId = item.jobid!
+  const serversJob = await askForJob(jobId)
+  if (!serversJob || !isClosed(serversJob)) return send(item)
+  return remove(async tx => {
+    if (await canEndNow(jobId, tx)) await endAsOnServer(jobId, serversJob, tx)
+    else await DropStatusUpdates(jobId, tx)
   })
 }

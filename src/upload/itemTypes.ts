@@ -2,6 +2,7 @@ import type { TableName } from '@/database/schema/schema'
 import { ProcessNewInspectionAuditId } from './auditLinks'
 import { refuseAxleConfig, UploadAxleConfigChanges } from './axleChanges'
 import { ProcessCancelJobUpdate, refuseCancellation } from './cancellations'
+import { sendUnlessEnded } from './endedJobs'
 import { ProcessLiveStockTransaction, refuseLiveStockTransaction } from './movements'
 import { ProcessPendingNewJob, refuseNewJob } from './newJobs'
 import { remove, type Outcome, type QueuedItem } from './outcome'
@@ -48,7 +49,7 @@ export const itemTypes: Record<QueueItemType, ItemType> = {
     namesJob: true,
     setsStatus: true,
     outlastsTrouble: true,
-    handle: UploadStatusUpdate,
+    handle: item => sendUnlessEnded(item, UploadStatusUpdate),
     refused: refuseStatusUpdate,
     failed: 'Failed to begin processing status update',
   },
@@ -87,7 +88,7 @@ export const itemTypes: Record<QueueItemType, ItemType> = {
     namesJob: true,
     setsStatus: true,
     outlastsTrouble: true,
-    handle: ProcessFitterStatusUpdate,
+    handle: item => sendUnlessEnded(item, ProcessFitterStatusUpdate),
     refused: refuseFitterStatusUpdate,
     failed: 'Failed to process fitter status update',
   },

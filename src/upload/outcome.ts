@@ -26,6 +26,8 @@ export interface Outcome {
    * next upload.
    */
   follows?: (tx: Queries) => Promise<unknown>
+  /** What is asked of the server once all that is stored. The work can do without an answer. */
+  afterwards?: () => Promise<unknown>
 }
 
 /**

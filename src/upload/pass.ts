@@ -6,7 +6,7 @@ import { all, one, raw, run } from '@/database/query'
 import { isServerId } from '@/database/text'
 import { UpdateJobWithNewJobId_All } from '@/jobs/ids'
 import { CheckIfJobExists, GetPendingJob, GetServerJobId } from '@/jobs/lookups'
-import { CallFailed, SignedOut } from '@/server/failures'
+import { CallFailed, nullIfFailed, SignedOut } from '@/server/failures'
 import { duringDatabaseUpdate } from './databaseUpdate'
 import { itemTypes } from './itemTypes'
 import {
@@ -193,6 +193,7 @@ async function ProcessQueueItem(item: Item): Promise<Outcome> {
     if (!outcome.counted) underWay.set(item.id, outcome)
     await applyOutcome(outcome, item)
     underWay.delete(item.id)
+    if (outcome.afterwards) await nullIfFailed(outcome.afterwards())
     return outcome
   } catch (error) {
     if (!underWay.get(item.id)) {

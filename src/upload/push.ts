@@ -8,7 +8,7 @@ import { currentJob } from '@/jobs/currentJob'
 import { isClosed } from '@/jobs/lists'
 import { GetCurrentJobStatus_ForJobId } from '@/jobs/lookups'
 import { noteSent } from '@/jobs/seen'
-import { keepOthersWork } from '@/jobs/serversCopy'
+import { keepOthersWork, noteTakenValues } from '@/jobs/serversCopy'
 import { markEnded, UpdateLocalJobDetails_PostSend } from '@/jobs/updates'
 import { CallFailed, nullIfFailed } from '@/server/failures'
 import { CompleteOrPauseJob, isJobAllocated, type ServerJobRecord } from '@/server/jobs'
@@ -64,7 +64,7 @@ function PostPushJobProcessing({ job, workItems, photos, isComplete, item }: Pus
   const jobId = item.jobid!
   log('PushJob', `Job ${jobId} sent successfully - beginning post processing`)
   const ids = workItemIds(answer)
-  return removeWithCopy(item, async tx => {
+  const outcome = removeWithCopy(item, async tx => {
     await UpdateLocalJobDetails_PostSend(
       jobId,
       isComplete ? JobStatus.Sent : JobStatus.Paused,
@@ -82,6 +82,7 @@ function PostPushJobProcessing({ job, workItems, photos, isComplete, item }: Pus
     await dropCopies(jobId, 'pause', notDropped(jobId), tx, item.id)
     whenCommitted(() => log('PushJob', 'Job post processing complete'))
   })
+  return { ...outcome, afterwards: () => noteTakenValues(jobId) }
 }
 
 /** The job has ended on the server since the upload has asked for it. */

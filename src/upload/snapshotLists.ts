@@ -31,6 +31,7 @@ export const ProduceWorkItemList = (jobId: string, jobQueueId: number, condition
 
 const ids = ['apiid', 'apiparentworkitemid', 'workitemid', 'parentworkitemid', 'jobid']
 const workValues = workItemColumns.filter(([column, copying]) => column && copying && !ids.includes(column))
+export const comparedColumns = workValues.map(([column]) => column!)
 
 /** A save can store an empty value in another way, and work that was done as done just now. Neither is a change. */
 function comparable([column, copying]: Row, isCopy: boolean) {
@@ -38,13 +39,14 @@ function comparable([column, copying]: Row, isCopy: boolean) {
   return column === 'completeddate' ? sql`cast(${value} as integer) > 0` : sql`nullif(nullif(${value}, ''), 'null')`
 }
 
-/** Gives all values of each work item, but for ids, as a text that can be compared. */
-export function valuesOfWork(jobId: string, copyId?: number) {
+/** Gives the values that each work item has in these columns, as a text that can be compared. */
+export function valuesOfWork(jobId: string, columns: readonly string[], copyId?: number) {
   const isCopy = copyId !== undefined
   const [id, source] = isCopy
     ? [sql.ref('workitemid'), sql`queue_workitems where jobqueueid = ${copyId}`]
     : [sql.ref('id'), sql`workitems where jobid = ${jobId}`]
-  const content = sql.join(workValues.map(row => comparable(row, isCopy)))
+  const compared = columns.flatMap(column => workValues.filter(([name]) => name === column))
+  const content = sql.join(compared.map(row => comparable(row, isCopy)))
   return sql<{ id: number; apiid: Value; wheelposition: string | null; content: string }>`
     select ${id} as id, apiid, wheelposition, json_array(${content}) as content from ${source}`
 }

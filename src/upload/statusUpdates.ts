@@ -5,9 +5,8 @@ import { failure, logInfo } from '@/database/log'
 import { all, one, oneDecoded, run } from '@/database/query'
 import { encodeText } from '@/database/text'
 import { DeleteQueuedFitterStatusUpdate } from '@/jobs/fitterStatus'
-import { isClosed } from '@/jobs/lists'
 import { PushStatusUpdate, type StatusUpdateRecord } from '@/server/statusUpdates'
-import { askForJob, remove, taken, type Outcome, type QueuedItem } from './outcome'
+import { remove, taken, type Outcome, type QueuedItem } from './outcome'
 import { AddQueueItem } from './queue'
 
 const file = 'backgroundupload'
@@ -67,12 +66,6 @@ const DeleteQueuedStatusUpdate = (id: number | null, tx: Queries) =>
     failure('DeleteQueuedStatusUpdate', 'Failed ot remove status update from upload queue', 204, file),
   )
 
-/** Sent now, a status would open the job again. */
-async function hasEndedOnServer(jobId: string | null): Promise<boolean> {
-  const job = await askForJob(jobId)
-  return job !== null && isClosed(job)
-}
-
 export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcome> {
   const location = 'UploadStatusUpdate'
   const update = await readStatusUpdate(itemid)
@@ -81,10 +74,6 @@ export async function UploadStatusUpdate({ itemid }: QueuedItem): Promise<Outcom
     return remove()
   }
   const { jobid, statusid, comments, depotid, eta, createddate, rejectionid, transactionCount, appVersion } = update
-  if (await hasEndedOnServer(jobid)) {
-    log(location, `Job ${jobid} has ended on the server: status ${statusid} is not sent`)
-    return remove(tx => DeleteQueuedStatusUpdate(itemid, tx))
-  }
   await PushStatusUpdate({
     jobId: jobid,
     statusId: statusid!,
@@ -122,10 +111,6 @@ export async function ProcessFitterStatusUpdate({ itemid }: QueuedItem): Promise
   const report = await readFitterStatus(itemid)
   if (!report) {
     log(location, 'No data in fitter status update queue, removing main upload queue item')
-    return remove()
-  }
-  if (await hasEndedOnServer(report.jobId)) {
-    log(location, `Job ${report.jobId} has ended on the server: status ${report.statusId} is not sent`)
     return remove()
   }
   log(location, `Uploading status (${report.statusId}) for job ${report.jobId}`)
