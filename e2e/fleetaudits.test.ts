@@ -12,6 +12,7 @@ import {
   sign,
   signIn,
   sql,
+  tablet,
   uploadAll,
   useBrowser,
 } from './browser'
@@ -162,4 +163,29 @@ test('an audit of the server is accepted, left and resumed; one made on a device
       `select isIndividualAudit from jobs where id = '${await page.evaluate(() => sessionStorage.getItem('currentjobid'))}'`,
     ),
   ).toEqual([{ isIndividualAudit: 'true' }])
+})
+
+test('an audit that appears where another one could be resumed takes no tap at first', async () => {
+  const page = await openApp(await device(tablet))
+  await signIn(page)
+  const audits = '/TabletAPI/GetAllFleetAuditJobs_ForFitter'
+  await control('answers', { path: audits, held: true })
+  await page.click('#button_fleetaudithome')
+  await shown(page, '.button_start')
+  const { x, y, width, height } = (await page.locator('.button_start').first().boundingBox())!
+  const under = await page.evaluateHandle(
+    at => {
+      const buttonThere = () => document.elementFromPoint(...at)?.closest('.button')?.textContent
+      const atFirst = new Promise(tell =>
+        new MutationObserver(() => {
+          if (document.querySelector('.button_todo_accept')) tell(buttonThere())
+        }).observe(document.body, { childList: true, subtree: true }),
+      )
+      return { atFirst, buttonThere }
+    },
+    [x + width / 2, y + height / 2] as [number, number],
+  )
+  await control('answers', { path: audits, times: 0 })
+  expect(await under.evaluate(({ atFirst }) => atFirst)).toBeUndefined()
+  await expect.poll(() => under.evaluate(({ buttonThere }) => buttonThere())).toContain('Accept')
 })

@@ -5,6 +5,7 @@ import { show } from '~test/page'
 import AppTable from './AppTable.vue'
 import { useList, type Column } from './list'
 import ListSearch from './ListSearch.vue'
+import { restOfRows } from './rest'
 import { useScreen } from './screen'
 
 interface Job {
@@ -170,6 +171,17 @@ test('a small phone that is turned on its side shows the table until another pag
   expect(isTable()).toBe(false)
   await turnTo(true, 'portrait-primary')
   expect(isTable()).toBe(true)
+})
+
+test('the first rows take taps at once, and those that have moved only after a moment', async () => {
+  const haveRested = () => vi.waitFor(() => expect(restOfRows.resting.value).toBe(false))
+  await haveRested()
+  read = async () => jobs(3)
+  await open()
+  expect(shown('.resting')).toEqual([])
+  await type('corley')
+  expect(shown('.resting')).toHaveLength(1)
+  await haveRested()
 })
 
 test('a slow answer does not take the place of a later one', async () => {

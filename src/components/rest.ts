@@ -10,12 +10,17 @@ const reach = 48
  */
 export function useRest() {
   const resting = ref(false)
+  let end: ReturnType<typeof setTimeout>
   function rest() {
     resting.value = true
-    setTimeout(() => (resting.value = false), doubleTap)
+    clearTimeout(end)
+    end = setTimeout(() => (resting.value = false), doubleTap)
   }
   return { resting, rest }
 }
+
+/** The rows of all lists on a screen rest together, because those of one list push down those of the next. */
+export const restOfRows = useRest()
 
 const finger = { x: 0, y: 0, isOver: false }
 
