@@ -8,9 +8,11 @@ import {
   device,
   openApp,
   openJob,
+  phone,
   picture,
   signIn,
   sql,
+  tablet,
   takePhoto,
   useBrowser,
   withCamera,
@@ -30,6 +32,12 @@ test('a fitter enters what belongs to the job, is told what is missing, complete
     `update workitems set completeddate = 1000, wheelposition = 'A1', isparent = 'true' where jobid = '50054'`,
   )
   await picture(page, 'jobmain')
+  await page.setViewportSize(tablet)
+  const [reject, pause] = await Promise.all(
+    ['reject', 'pause'].map(name => page.locator(`#button_${name}`).boundingBox()),
+  )
+  expect(pause!.x - reject!.x - reject!.width).toBeGreaterThan(30)
+  await page.setViewportSize(phone)
 
   await page.fill('#input_details_mileage', '12ab')
   expect(await page.inputValue('#input_details_mileage')).toBe('12')
