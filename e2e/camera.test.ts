@@ -61,14 +61,16 @@ describe('with a camera', () => {
 describe('without a camera', () => {
   useBrowser()
 
-  test('a photo comes from a file, scaled down', async () => {
+  test('a photo comes from the camera app, scaled down, and a picture from the gallery', async () => {
     const page = await openApp(await device())
     const tyre = Buffer.from(await page.screenshot({ clip: { x: 0, y: 0, width: 390, height: 840 } }))
     const photo = page.evaluate(() => window.brenlow.TakePhoto('Camera'))
-    await page.getByRole('button', { name: 'Choose a picture' }).waitFor()
+    const open = page.getByRole('button', { name: 'Open the camera app' })
+    await open.waitFor()
     await picture(page, 'camera-none')
     const chooser = page.waitForEvent('filechooser')
-    await page.getByRole('button', { name: 'Choose a picture' }).click()
+    await open.click()
+    expect(await (await chooser).element().getAttribute('capture')).toBe('environment')
     await (await chooser).setFiles({ name: 'tyre.png', mimeType: 'image/png', buffer: tyre })
     const size = await page.evaluate(
       async source => {
@@ -80,6 +82,11 @@ describe('without a camera', () => {
       await photo,
     )
     expect(size).toEqual([334, 720])
+
+    await page.evaluate(() => void window.brenlow.TakePhoto('Gallery'))
+    const gallery = page.waitForEvent('filechooser')
+    await page.getByRole('button', { name: 'Choose a picture' }).click()
+    expect(await (await gallery).element().getAttribute('capture')).toBeNull()
   })
 
   test('a code can be typed, and cancelling gives nothing', async () => {

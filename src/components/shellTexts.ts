@@ -16,6 +16,7 @@ export const shellTexts = {
     tryagain: 'Try again',
     camera_none: 'The camera can not be used here.',
     camera_choose: 'Choose a picture',
+    camera_open: 'Open the camera app',
     camera_take: 'Take the photo',
     camera_unreadable: 'This picture can not be read. Please choose another.',
     scan_point: 'Hold the code in front of the camera',
