@@ -114,7 +114,7 @@ const history: { versions: string; columns?: Record<string, string>; tables?: st
     },
     tables: 'cache_policyfleetlinks cache_followupworkoptions',
   },
-  { versions: '3.5.0.0 3.5.12.0' },
+  { versions: '3.5.0.0 3.5.12.0', columns: { workitems: 'needsStock' } },
 ]
 
 /** A database as that version left it. */
@@ -206,6 +206,21 @@ test('answers about the van that wait are of the fitter who signed in last', asy
   device.set('userid', '17')
   await UpdateDatabase('2.9.9.0', build.CURRENT_VERSION)
   expect(await rows('select userid from cache_vehiclecheckanswers')).toEqual([['17']])
+})
+
+test('what was fitted from the van before the update still needs its stock', async () => {
+  await databaseOf('3.5.12.0')
+  await rows(`insert into workitems (id, jobid, wheelposition, lostposition) values
+    (1, '77', 'A1', null), (2, '77', 'B1', null), (3, '77', 'UNASSIGNED', 'B2'), (4, '78', 'A1', null)`)
+  await rows(`insert into cache_vehiclestock (jobId, wheelPosition) values ('77', 'A1'), (77, 'B2'), (null, null)`)
+  await rows(`insert into cache_casings (jobId, wheelPosition) values ('77', 'B1')`)
+  await UpdateDatabase('3.5.12.0', build.CURRENT_VERSION)
+  expect(await rows(`select id, needsStock from workitems order by id`)).toEqual([
+    [1, 'true'],
+    [2, 'true'],
+    [3, 'true'],
+    [4, null],
+  ])
 })
 
 test('a failure undoes everything, is logged and told', async () => {

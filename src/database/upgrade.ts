@@ -57,6 +57,16 @@ const claimVehicleCheckAnswers = (tx: Queries) =>
     .set({ userid: device.get('userid') })
     .execute()
 
+/** Older versions did not note for which work the fitter has taken stock from his van. */
+const noteStockNeeded = (tx: Queries) =>
+  sql`update workitems set needsStock = 'true' where exists (
+    select 1 from (
+      select jobId, wheelPosition from cache_vehiclestock union all select jobId, wheelPosition from cache_casings
+    ) as stock
+    where cast(stock.jobId as text) = workitems.jobid
+      and stock.wheelPosition = coalesce(workitems.lostposition, workitems.wheelposition)
+  )`.execute(tx)
+
 const releaseNewVehicles = (tx: Queries) =>
   run(tx.updateTable('pending_newvehicles').set({ holdinqueue: 'false' }), {
     ...entry,
@@ -74,11 +84,15 @@ export async function UpdateDatabase(currentDatabaseVersion: string, newDatabase
   const comesFrom = (versions: readonly string[]) => versions.includes(currentDatabaseVersion)
   try {
     await transaction(async tx => {
+      let lacksStockNeeded = false
       for (const name of tableNames) {
         const added = await completeTable(name, tx)
         if (name === 'cache_otclinks' && added.includes('ipc')) await forgetProductLinks(tx)
         if (name === 'cache_vehiclecheckanswers' && added.includes('userid')) await claimVehicleCheckAnswers(tx)
+        if (name === 'workitems' && added.includes('needsStock')) lacksStockNeeded = true
       }
+      // Both tables have to be there.
+      if (lacksStockNeeded) await noteStockNeeded(tx)
       await giveIdsOnce(tx)
       await addDatingRows(tx)
       if (comesFrom(versionsThatQueueLostAxles)) await dropAxlesWithoutVehicle(tx)
