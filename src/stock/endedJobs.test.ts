@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { asked, control } from '~test/backOffice'
+import { asked, control, hold } from '~test/backOffice'
 import { rows } from '~test/database'
 import { liveStock } from '~test/fitter'
 import { upload } from '~test/upload'
@@ -9,6 +9,7 @@ import { device } from '@/device/stores'
 import { prompts } from '@/device/prompts'
 import { closeJob, openJob } from '@/jobs/currentJob'
 import { deleteForeignJob } from '@/jobs/rejection'
+import { reopenJobs } from '@/jobs/serversLists'
 import { markResumed } from '@/jobs/steps'
 import { UpdateJobLocalCopy } from '@/jobs/updates'
 import { GetAllItemsByContainerAndDepot } from '@/server/stock'
@@ -237,6 +238,30 @@ test('the office cancels a job: its stock is free on the van again, and so is wh
     // The job is still open on the screen.
     if (mayGoOn) await fit(10002)
   }
+})
+
+test('a completion was on its way in vain as the office opened the job again, and somebody else gets it: nothing is sold', async () => {
+  const completion = '/LiveStockAPI/CompleteInvoice'
+  await fit(10002)
+  await close(true)
+  await control('answers', { path: completion, status: 500, times: 1 })
+  await upload()
+  const call = await hold(completion)
+  const uploading = upload()
+  await call.isAsked()
+  await reopenJobs([{ jobId: Number(jobId), jobStatusId: 9 }], [jobId])
+  await call.answer({ status: 500 })
+  await uploading
+  await deleteForeignJob(jobId)
+  await upload()
+  expect([await inWarehouse(), await rows('select id from uploadqueue')]).toEqual([
+    [
+      [10001, null],
+      [10002, Number(jobId)],
+      [10003, null],
+    ],
+    [],
+  ])
 })
 
 test.each(['before', 'after'])(
