@@ -12,10 +12,10 @@ import {
 } from './casings'
 import {
   DeleteQueuedCasingById,
+  changeQueuedCasing,
   GetQueuedCasingByJobId,
   GetQueuedCasingByJobIdAndWheelPosition,
   InsertQueuedCasing,
-  UpdateQueuedCasingByWheelPositionAndJob,
   type RemovedCasing,
 } from './queuedCasings'
 
@@ -145,11 +145,7 @@ test("the casing of a removed tyre is corrected, and follows its job to the serv
   }
   await InsertQueuedCasing('D1_7', 'A1', removed)
   await InsertQueuedCasing('D1_7', 'B1', removed)
-  await UpdateQueuedCasingByWheelPositionAndJob(
-    { companyId: 4, casingDestinationId: 3, removalReasonId: 5 },
-    'A1',
-    'D1_7',
-  )
+  await changeQueuedCasing(1, { companyId: 4, casingDestinationId: 3, removalReasonId: 5 })
   await UpdateJobWithNewJobId_All('900', 'D1_7')
   expect(await GetQueuedCasingByJobIdAndWheelPosition('900', 'A1')).toMatchObject({
     ...removed,

@@ -1,20 +1,21 @@
+import { sql } from 'kysely'
 import { WorkItemType } from '@/database/kinds'
 import type { Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { all, run } from '@/database/query'
-import { isServerId } from '@/database/text'
+import { isServerId, isSet } from '@/database/text'
 import type { WorkItem } from '@/jobs/workItems'
 
 // What earlier work took can be sold long ago, or come from a colleague's van. The device lacks that stock, and must not
 // ask for it: the customer would pay twice.
 
-/** The work came from the server, done. What the fitter does here needs stock from his van, also once it was sent. */
-export const isEarlierWork = ({
-  apiid,
-  needsStock,
-  completeddate,
-}: Pick<WorkItem, 'apiid' | 'needsStock' | 'completeddate'>) =>
-  isServerId(apiid) && needsStock !== 'true' && Number(completeddate) > 0
+/** The work came from the server. What the fitter does here needs stock from his van, also once it was sent. */
+const isFromServer = ({ apiid, needsStock }: Pick<WorkItem, 'apiid' | 'needsStock'>) =>
+  isServerId(apiid) && needsStock !== 'true'
+
+/** The work at a wheel came from the server, done. */
+export const isEarlierWork = (item: Pick<WorkItem, 'apiid' | 'needsStock' | 'completeddate'>) =>
+  isFromServer(item) && Number(item.completeddate) > 0
 
 const selectTypes = (jobId: string, position: string, on: Queries) =>
   on
@@ -23,7 +24,10 @@ const selectTypes = (jobId: string, position: string, on: Queries) =>
     .where('jobid', '=', jobId)
     .where('wheelposition', '=', position)
 
-/** Gives the types of the earlier work at a wheel. */
+/**
+ * Gives the types of the earlier work at a wheel. The server does not say whether "Casing Fit" took a casing of the
+ * warehouse, so only a "No" that was answered here tells that it did not.
+ */
 export async function readEarlierTypes(jobId: string, position: string, on: Queries): Promise<(number | null)[]> {
   const work = await all(
     selectTypes(jobId, position, on),
@@ -31,7 +35,7 @@ export async function readEarlierTypes(jobId: string, position: string, on: Quer
   )
   return work
     .filter(isEarlierWork)
-    .filter(({ workitemtypeid, WmsFitCop }) => workitemtypeid !== WorkItemType.WarehouseFit || WmsFitCop === 'true')
+    .filter(({ workitemtypeid, WmsFitCop }) => workitemtypeid !== WorkItemType.WarehouseFit || WmsFitCop !== 'false')
     .map(({ workitemtypeid }) => workitemtypeid)
 }
 
@@ -51,3 +55,70 @@ export const noteStockNeeded = (
       .where('workitemtypeid', 'not in', earlierTypes),
     timedFailure('noteStockNeeded', `Failed to note what the work of job ${jobId} at ${position} needs`),
   )
+
+/**
+ * Gives the barcode of a removed tyre of which the warehouse has a casing by earlier work at the wheel, or null. Where
+ * the device has queued one itself, its row tells more.
+ */
+export async function readEarlierCasing(jobId: string, position: string, on: Queries): Promise<string | null> {
+  const removed = await all(
+    on
+      .selectFrom('workitems')
+      .select(['casingbarcode', 'apiid', 'needsStock', 'completeddate'])
+      .where('jobid', '=', jobId)
+      .where('wheelposition', '=', position)
+      .where('workitemtypeid', '=', WorkItemType.TyreRemoval)
+      .where('casingdestinationid', 'in', on.selectFrom('cache_wmscasingdestinations').select('casingDestinationId')),
+    timedFailure('readEarlierCasing', `Failed to read the removed tyre of job ${jobId} at ${position}`),
+  )
+  return removed.find(item => isEarlierWork(item) && isSet(item.casingbarcode))?.casingbarcode ?? null
+}
+
+const notNoted = (jobId: string) =>
+  timedFailure('noteStockOfLines', `Failed to note what the lines of job ${jobId} need`)
+
+// The server does not say whether the tyres of a supply-only job were handed over. Each pause and completion signs such
+// a job, so on one that came without a signature they were not. On any other the fitter has to say it.
+
+/** Gives the lines whose tyres can have been handed over by others, or before the clean-up has deleted the job. */
+export async function readEarlierLines(jobId: string, on: Queries): Promise<number[]> {
+  const lines = await all(
+    on
+      .selectFrom('workitems')
+      .innerJoin('jobs', 'jobs.id', 'jobid')
+      .select(['workitems.id', 'apiid', 'needsStock'])
+      .where('jobid', '=', jobId)
+      .where('signaturestimestamp', '>', 0),
+    timedFailure('readEarlierLines', `Failed to read the earlier lines of job ${jobId}`),
+  )
+  return lines.filter(isFromServer).map(({ id }) => id)
+}
+
+/** Notes which lines need tyres of the van. Call it before the job gets the signature of this pause or completion. */
+export const noteStockOfLines = async (jobId: string, tx: Queries) =>
+  run(
+    tx
+      .updateTable('workitems')
+      .set({ needsStock: 'true' })
+      .where('jobid', '=', jobId)
+      .where('id', 'not in', await readEarlierLines(jobId, tx)),
+    notNoted(jobId),
+  )
+
+/**
+ * Others have changed a supply-only job that the device has. If they have signed it, they can have handed over any of
+ * its tyres. If not, a new line is only planned, though the job can have the signature of a pause here.
+ */
+export async function noteLinesOfOthers(jobId: string, isSigned: boolean, newPlaces: readonly string[], tx: Queries) {
+  const lines = tx
+    .updateTable('workitems')
+    .where('jobid', '=', jobId)
+    .where('workitemtypeid', '=', WorkItemType.SuppliedTyre)
+  const place = sql<string>`'#' || cast(apiid as integer)`
+  await run(
+    isSigned
+      ? lines.set({ needsStock: 'false' }).where(sql<number>`cast(apiid as integer)`, '>', 0)
+      : lines.set({ needsStock: 'true' }).where(place, 'in', newPlaces),
+    notNoted(jobId),
+  )
+}

@@ -1,10 +1,10 @@
 import { database, transaction, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
-import { one, run } from '@/database/query'
+import { one } from '@/database/query'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
 import { UpdateFittedCasingJobIdAndPosition } from './casings'
 import { typesWith } from './movementFacts'
-import { DeleteQueuedCasingById, GetQueuedCasingByJobId } from './queuedCasings'
+import { changeQueuedCasing, DeleteQueuedCasingById, GetQueuedCasingByJobId } from './queuedCasings'
 import { readJobStock, returnToVan, type JobItem } from './returns'
 import { canBeHeard, InsertLiveStockTransaction } from './transactions'
 import { UpdateVehicleStockJobIdAndPosition } from './vanStock'
@@ -14,13 +14,6 @@ interface StockMove {
   from: string
   to: string | null
 }
-
-/** Finds the casing by its row and not by its wheel, since two wheels can change places. */
-const moveQueuedCasing = (id: number, wheelPosition: string, on: Queries) =>
-  run(
-    on.updateTable('queue_casings').set({ wheelPosition }).where('id', '=', id),
-    timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'),
-  )
 
 /**
  * Corrects the movement that waits to make an add-on item, so that the warehouse makes it at the new wheel. Gives
@@ -75,7 +68,7 @@ export async function UpdateWMSWheelPositions(
     for (const { from, to } of firstOfEach) {
       const isAtWheel = ({ wheelPosition }: { wheelPosition: string | null }) => wheelPosition === from
       for (const { id } of queuedCasings.filter(isAtWheel))
-        await (to === null ? DeleteQueuedCasingById(id, tx) : moveQueuedCasing(id, to, tx))
+        await (to === null ? DeleteQueuedCasingById(id, tx) : changeQueuedCasing(id, { wheelPosition: to }, tx))
       const items = [...vanStock, ...casings, ...addOnItems].filter(isAtWheel)
       if (to === null) await returnToVan(jobId, items, tx)
       else for (const item of items) await moveToWheel(jobId, item, to, tx)

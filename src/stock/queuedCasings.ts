@@ -31,14 +31,14 @@ export const InsertQueuedCasing = (
     timedFailure('InsertQueuedCasing', 'Failed to insert casing into queue_casings'),
   )
 
-export const UpdateQueuedCasingByWheelPositionAndJob = (
-  change: Partial<RemovedCasing>,
-  wheelPosition: string,
-  jobId: string,
+/** Changes one casing. Two wheels can change places, and a wheel can also have one that the warehouse has made. */
+export const changeQueuedCasing = (
+  id: number,
+  change: Partial<RemovedCasing> & { wheelPosition?: string },
   on: Queries = database,
 ) =>
   run(
-    on.updateTable('queue_casings').set(change).where('jobId', '=', jobId).where('wheelPosition', '=', wheelPosition),
+    on.updateTable('queue_casings').set(change).where('id', '=', id),
     timedFailure('UpdateQueuedCasingByWheelPositionAndJob', 'Failed to update queue_casing record'),
   )
 
@@ -63,6 +63,15 @@ export const DeleteQueuedCasingById = (id: number, on: Queries = database) =>
   run(
     on.deleteFrom('queue_casings').where('id', '=', id).where('sent', '=', 'false'),
     timedFailure('DeleteQueuedCasingById', 'Failed to delete casing from queue_casings'),
+  )
+
+/** Notes a casing that the warehouse has by somebody else, or by this device before the clean-up. */
+export const noteMadeCasing = (jobId: string, wheelPosition: string, casingBarcode: string, on: Queries) =>
+  run(
+    on
+      .insertInto('queue_casings')
+      .values({ jobId, wheelPosition, casingBarcode, sent: 'true', addedtoqueuedate: Date.now() }),
+    timedFailure('noteMadeCasing', 'Failed to insert casing into queue_casings'),
   )
 
 export const SetQueuedCasingSent = (id: number, on: Queries = database) =>

@@ -6,10 +6,12 @@ import { currentJob } from '@/jobs/currentJob'
 import { GetCompanyByFleetId } from '@/reference/fleets'
 import { GetCasingStockIdsBySize } from '@/stock/casings'
 import {
+  changeQueuedCasing,
   DeleteQueuedCasingById,
+  GetQueuedCasingByJobId,
   GetQueuedCasingByJobIdAndWheelPosition,
   InsertQueuedCasing,
-  UpdateQueuedCasingByWheelPositionAndJob,
+  noteMadeCasing,
   type RemovedCasing,
 } from '@/stock/queuedCasings'
 import type { Part } from './fields'
@@ -85,16 +87,22 @@ export async function DeleteQueuedCasings({ jobId, position }: Pick<Wheel, 'jobI
 
 /**
  * Queues the removed tyre as a casing for the warehouse, which gets it when the job is completed. If the tyre does not
- * become a casing, what was queued for this wheel is deleted.
+ * become a casing, what was queued for this wheel is deleted. One that the warehouse has is not made again: another
+ * barcode is another tyre.
  */
 export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
+  const { jobId, position } = wheel
+  const { earlierCasing } = form.stock!
+  if (earlierCasing !== null) await noteMadeCasing(jobId, position, earlierCasing, tx)
   const part = partOfRemovedTyre(form)
   const isWithoutTyre = part === 'removed' && !hasRemovedTyre(form)
   if (!part || isWithoutTyre || !becomesCasing(form, part)) return DeleteQueuedCasings(wheel, tx)
 
-  const { jobId, position } = wheel
   const casing = await describeCasing(form, part, jobId, otcRefs[part], tx)
-  const isQueued = await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, tx)
-  if (isQueued) await UpdateQueuedCasingByWheelPositionAndJob(casing, position, jobId, tx)
+  const queued = (await GetQueuedCasingByJobId(jobId, tx)).filter(({ wheelPosition }) => wheelPosition === position)
+  const made = queued.find(({ sent, casingBarcode }) => sent === 'true' && casingBarcode === casing.casingBarcode)
+  if (made) await DeleteQueuedCasings(wheel, tx)
+  const known = made ?? queued.find(({ sent }) => sent === 'false')
+  if (known) await changeQueuedCasing(known.id, casing, tx)
   else await InsertQueuedCasing(jobId, position, casing, tx)
 }

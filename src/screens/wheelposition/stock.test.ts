@@ -394,6 +394,44 @@ test('of a removed tyre the warehouse makes a casing, as long as it goes there',
   expect(notice).toHaveBeenLastCalledWith('warning_nocasingstockids')
 })
 
+test('a removed tyre that came done from the server gets no second casing; another barcode is another tyre', async () => {
+  await rows(`insert into workitems (apiid, jobid, wheelposition, isparent, workitemtypeid, completeddate, needsStock, casingbarcode, casingdestinationid)
+    values (51, '7', 'A1', 'true', 2, 1000, 'false', '71', 2)`)
+  const first = await visit()
+  await removeTyre(first.form)
+  const save = async (barcode: string, destination = 2) => {
+    const { form, save } = await visit()
+    await set(form, 'work', '30MinRetorque', false)
+    await set(form, 'work', 'casingdestination', destination)
+    typeText(form, 'work', 'casingbarcode', barcode)
+    await set(form, 'work', 'casingstockid', 302)
+    expect(await save()).toBeNull()
+    return rows(`select casingBarcode from queue_casings where sent = 'false'`)
+  }
+  await set(first.form, 'work', 'casingstockid', 302)
+  expect([first.form.work.values.casingbarcode, await first.save()]).toEqual(['71', null])
+  expect(await rows(`select casingBarcode from queue_casings where sent = 'false'`)).toEqual([])
+  expect([await save('72'), await save('73'), await save('71')]).toEqual([[['72']], [['73']], []])
+  expect([await save('71', 1), await save('71')]).toEqual([[], []])
+})
+
+test('a casing that was fitted earlier needs no second one, unless the fitter has answered that there was none', async () => {
+  await rows(`insert into workitems (apiid, jobid, wheelposition, isparent, workitemtypeid, completeddate, needsStock, tyrebrandid, tyresizeid, tyrepatternid, LoadSpeedIndex, SpeedRating, isnew, isremould)
+    values (51, '7', 'A1', 'true', 4, 1000, 'false', 1, 1, 6, '154', 'M', 'true', 'false')`)
+  const save = async (isOfWarehouse: boolean) => {
+    const { form, save } = await visit()
+    await answer(form, 4)
+    await set(form, 'work', 'wmsfitcop', isOfWarehouse)
+    return save()
+  }
+  expect([await save(true), await save(true), await save(false), await save(true)]).toEqual([
+    null,
+    null,
+    null,
+    'tyrestock',
+  ])
+})
+
 test.each([
   ['cache_vehiclestock', 'update'],
   ['cache_vehiclestock', 'insert'],
