@@ -136,4 +136,13 @@ test('with live stock each line takes a tyre of the van, one that the office has
   await waitForHome(other)
   await uploadAll(other)
   expect(await told(other)).toEqual([{ type: 'CompleteInvoice', sent: 'true' }])
+
+  // Later the clean-up has deleted the job, and the office opens it again.
+  for (const table of ['cache_vehiclestock', 'workitems'])
+    await sql(other, `delete from ${table} where jobid = ?`, [jobId])
+  await sql(other, 'delete from jobs where id = ?', [jobId])
+  await other.evaluate(id => window.brenlow.openJob(id), jobId)
+  await press(other, 'button_send')
+  await other.waitForSelector('#modal_areyousure_handedover')
+  await picture(other, 'supplyonly-handedover')
 })

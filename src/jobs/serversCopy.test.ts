@@ -258,6 +258,15 @@ test('a colleague moves work to another wheel: its photos and the tyre of the va
   ])
 })
 
+test('the office corrects a comment where the fitter has fitted a tyre of his van: the work still needs that tyre', async () => {
+  await useVan()
+  const job = await LoadJobDetails(vanJob)
+  await rows(`update workitems set needsStock = 'true' where apiid = ?`, job.workItemList![0]!.WorkItemId)
+  const corrected = { ...job.workItemList![0]!, Comments: 'Nearside' }
+  await takeServersCopy({ ...job, workItemList: [corrected, ...job.workItemList!.slice(1)] })
+  expect(await rows(`select comments from workitems where needsStock = 'true'`)).toEqual([['Nearside']])
+})
+
 test('a colleague moves work to a wheel that had the same before: it is the moved work that is there', async () => {
   await resume()
   await add('C1', 4)

@@ -8,6 +8,7 @@ import { schema } from '@/database/schema/schema'
 import { isServerId, isSet } from '@/database/text'
 import { companySettings } from '@/server/companySettings'
 import { LoadJobDetails, whenAsked, type ServerJobRecord, type ServerWorkItemRecord } from '@/server/jobs'
+import { noteLinesOfOthers } from '@/stock/earlierWork'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
 import { renewCopies } from '@/upload/snapshots'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
@@ -121,7 +122,9 @@ async function renewItem(item: ServerWorkItemRecord, ours: WorkItem | undefined,
   const lostposition = withoutWheel.includes(wheelposition) ? wheelOf(ours) : null
   // A reason that only the server knows takes the place of the one that was chosen here.
   const reason = isSet(row.unknownremovalreason) ? { tyreremovalreason: null } : {}
-  const renewed = { ...givenValues(row), ...reason, wheelposition, lostposition }
+  // Work that others have only corrected still has what it took from this van.
+  const needsStock = row.workitemtypeid === ours.workitemtypeid ? ours.needsStock : row.needsStock
+  const renewed = { ...givenValues(row), ...reason, wheelposition, lostposition, needsStock }
   await run(tx.updateTable('workitems').set(renewed).where('id', '=', ours.id), notRenewed)
 }
 
@@ -166,6 +169,8 @@ const hasAny = ({ places, values }: News) => places.size > 0 || values.length > 
 async function takeNews(job: ServerJobRecord, { places, values, seen, theirs }: News, tx: Queries) {
   const jobId = String(job.jobId)
   if (places.size) await renewWork(job, places, tx)
+  const newPlaces = [...places].filter(place => seen.work.onDevice[place] === undefined)
+  await noteLinesOfOthers(jobId, values.includes('signaturestimestamp'), newPlaces, tx)
   await renewValues(job, values, tx)
   const now = await readContent(jobId, tx, seen)
   for (const place of places) {

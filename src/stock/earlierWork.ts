@@ -1,10 +1,9 @@
-import { sql } from 'kysely'
 import { WorkItemType } from '@/database/kinds'
 import type { Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { all, run } from '@/database/query'
-import { isServerId, isSet } from '@/database/text'
-import type { WorkItem } from '@/jobs/workItems'
+import { flagOf, isServerId, isSet } from '@/database/text'
+import { GetWorkitemsByJobId, placeOf, type WorkItem } from '@/jobs/workItems'
 
 // What earlier work took can be sold long ago, or come from a colleague's van. The device lacks that stock, and must not
 // ask for it: the customer would pay twice.
@@ -110,15 +109,16 @@ export const noteStockOfLines = async (jobId: string, tx: Queries) =>
  * its tyres. If not, a new line is only planned, though the job can have the signature of a pause here.
  */
 export async function noteLinesOfOthers(jobId: string, isSigned: boolean, newPlaces: readonly string[], tx: Queries) {
-  const lines = tx
-    .updateTable('workitems')
-    .where('jobid', '=', jobId)
-    .where('workitemtypeid', '=', WorkItemType.SuppliedTyre)
-  const place = sql<string>`'#' || cast(apiid as integer)`
+  const lines = ((await GetWorkitemsByJobId(jobId, tx)) ?? []).filter(
+    item => item.workitemtypeid === WorkItemType.SuppliedTyre && isServerId(item.apiid),
+  )
+  const noted = isSigned ? lines : lines.filter(line => newPlaces.includes(placeOf(line)))
+  const ids = noted.map(({ id }) => id)
   await run(
-    isSigned
-      ? lines.set({ needsStock: 'false' }).where(sql<number>`cast(apiid as integer)`, '>', 0)
-      : lines.set({ needsStock: 'true' }).where(place, 'in', newPlaces),
+    tx
+      .updateTable('workitems')
+      .set({ needsStock: flagOf(!isSigned) })
+      .where('id', 'in', ids),
     notNoted(jobId),
   )
 }

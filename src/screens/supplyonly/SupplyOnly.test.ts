@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
 import { found, press, show } from '~test/page'
 import { page } from '@/device/page'
-import { prompts } from '@/device/prompts'
+import { prompts, type Prompt } from '@/device/prompts'
 import { session } from '@/device/stores'
 import { currentJob } from '@/jobs/currentJob'
 import SupplyOnly from './SupplyOnly.vue'
@@ -39,6 +40,25 @@ test('photos are stored and deleted at once, whatever they show', async () => {
   expect(await rows('select id, type, image, imageSource, comment from photos')).toEqual([
     [2, 'Supply Only', 'data:new', 'Camera', ''],
   ])
+})
+
+test.each(['no', 'yes'])('the fitter is asked about tyres that can have been handed over earlier: %s', async answer => {
+  setCompany(liveStock)
+  await rows(
+    `update jobs set signaturestimestamp = 1, drivername = 'Ann', fittersignatureimage = 'data:1', driversignatureimage = 'data:2'`,
+  )
+  await rows(
+    `insert into workitems (apiid, jobid, workitemtypeid, quantity, LoadSpeedIndex, SpeedRating) values (5, '7', 24, '2', '154', 'M')`,
+  )
+  show(SupplyOnly)
+  await found('#all.shown')
+  const asks = () => prompts[0] as Prompt<'question'> | undefined
+  await press('#button_send')
+  await vi.waitFor(() => expect(asks()?.text).toMatch(/handed over earlier\?\n\n2 × /))
+  asks()!.answer(answer === 'yes')
+  if (answer === 'yes') await vi.waitFor(() => expect(asks()?.text).toContain('wish to complete'))
+  else await found('#button_send:enabled')
+  expect([prompts.length, find('#table_tyres .missing')]).toEqual([answer === 'yes' ? 1 : 0, null])
 })
 
 test('Back pauses the job without a question, and only leaves one that could not be read; either way it is no longer open', async () => {

@@ -5,6 +5,7 @@ import { currentJob } from '@/jobs/currentJob'
 import { isCurrentJobRejected, rejectOpenJob, type Rejection } from '@/jobs/rejection'
 import { UpdateJobLocalCopy, UpdateJobStatus_ForJobId } from '@/jobs/updates'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { noteStockOfLines } from '@/stock/earlierWork'
 import { ProcessLiveStockAdded_JobMain, WHOLE_JOB } from '@/stock/jobStock'
 import { CompleteRequestByJobId } from '@/stock/requests'
 import { CancelLiveStock, returnToVan } from '@/stock/returns'
@@ -44,6 +45,7 @@ async function saveExit(
   const jobId = currentJob().id
   const chosen = form.lines.flatMap(({ tyres }) => tyres).filter(tyre => !isBooked(tyre))
   await SaveWorkItems(form.lines, tx)
+  if (usesLiveStock(settings)) await noteStockOfLines(jobId, tx)
   await ProcessLiveStockAdded_JobMain(jobId, chosen, settings, tx)
   if (returnsUnfittedStock) await returnToVan(jobId, await readUnfittedStock(form, tx), tx)
   if (isComplete) await CompleteRequestByJobId(jobId, tx)

@@ -357,6 +357,12 @@ test('lines of the server take what is booked of their product; the rest is offe
   ])
 })
 
+test('a line that names its stock has its tyre before an equal one of the server', async () => {
+  await rows(`update workitems set otc_ref = '14', strecord = iif(id = 22, '31', null)`)
+  await rows('delete from cache_vehiclestock where id = 2')
+  expect((await open(liveStock)).form.lines.map(({ tyres }) => idsOf(tyres))).toEqual([[], [501]])
+})
+
 test('a requested tyre on a line is none that was left', async () => {
   const { form, stock } = await open(liveStock)
   openNewLine(form)

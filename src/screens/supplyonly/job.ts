@@ -10,8 +10,9 @@ import type { GetPhotoDetailsByJobId } from '@/jobs/photos'
 import { changeJob } from '@/jobs/updates'
 import { GetFleetName_ForFleetId } from '@/reference/fleets'
 import { usesLiveStock, type CompanySettings } from '@/server/companySettings'
+import { readEarlierLines } from '@/stock/earlierWork'
 import type { VanStockItem } from '@/stock/vanStockReads'
-import { readLines, type SuppliedTyre } from './lines'
+import { lacksTyres, readLines, type SuppliedTyre } from './lines'
 import { isOnLine, readStock } from './stock'
 import { newTyre, type TyreForms } from './tyre'
 
@@ -34,6 +35,8 @@ export interface OpenSupply {
   fleet: string
   /** Null without live stock. */
   stock: readonly VanStockItem[] | null
+  /** The ids of lines whose tyres can have been handed over earlier. */
+  earlierLines: readonly number[]
   /** A job that was made on a device can be cancelled. One that came from the office can be rejected. */
   isTabletInitiated: boolean
 }
@@ -76,6 +79,7 @@ export const LoadJobDetails_SupplyOnly = (jobId: string, settings: CompanySettin
       },
       fleet: await GetFleetName_ForFleetId(job.fleetid, tx),
       stock,
+      earlierLines: await readEarlierLines(jobId, tx),
       isTabletInitiated: job.tabletinitiated === 'true',
     }
   })
@@ -117,6 +121,13 @@ export function findMissing(form: SupplyForm, settings: CompanySettings): Lack[]
     additionalemail: settings.EnableAdditionalEmailDestinations === true && !isAddress(form.additionalemail),
   }
   return (Object.keys(tests) as Lack[]).filter(lack => tests[lack])
+}
+
+/** Gives the lines that lack tyres of the van. The fitter has to say whether those of `earlier` were handed over. */
+export function findWithoutTyres({ lines }: SupplyForm, { stock, earlierLines }: Omit<OpenSupply, 'form'>) {
+  const lacking = stock ? lines.filter(lacksTyres) : []
+  const isEarlier = ({ id }: SuppliedTyre) => id !== null && earlierLines.includes(id)
+  return { earlier: lacking.filter(isEarlier), refused: lacking.filter(line => !isEarlier(line)) }
 }
 
 /** The customer is stored in the columns where other jobs have the driver. */

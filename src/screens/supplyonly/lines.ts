@@ -94,7 +94,7 @@ function isTyreOfLine(item: VanStockItem, { strecord, otcRef, ...tyre }: LineTyr
 
 /**
  * Reads the lines of a job. If the catalogue has the product of a line, its description holds. Each tyre that the job
- * has goes to the first line that it belongs to and that still needs one.
+ * has goes to the first line that it belongs to and that still needs one. Lines that name their stock come first.
  */
 export async function readLines(jobId: string, jobStock: readonly VanStockItem[], on: Queries): Promise<Lines> {
   const items = await allDecoded(
@@ -119,8 +119,8 @@ export async function readLines(jobId: string, jobStock: readonly VanStockItem[]
       .orderBy('id'),
     notRead,
   )
-  let remaining = jobStock
   const lines: SuppliedTyre[] = []
+  const wanted: LineTyre[] = []
   for (const [row, item] of items.entries()) {
     const product = await GetOtcProductByOtcRef(item.otc_ref, on)
     const tyre: StoredTyre = product
@@ -141,9 +141,8 @@ export async function readLines(jobId: string, jobStock: readonly VanStockItem[]
           isRemould: yesOrNo(item.isremould),
         }
     const { brand, size, pattern } = await identityOf(tyre, on)
-    const lineTyre = { ...tyre, strecord: item.strecord, otcRef: wholeNumber(item.otc_ref) }
-    const tyres = remaining.filter(tyre => isTyreOfLine(tyre, lineTyre)).slice(0, numberOfTyres(item.quantity))
-    remaining = remaining.filter(tyre => !tyres.includes(tyre))
+    const otcRef = wholeNumber(item.otc_ref)
+    wanted.push({ ...tyre, strecord: item.strecord, otcRef })
     lines.push({
       ...tyre,
       row,
@@ -155,9 +154,16 @@ export async function readLines(jobId: string, jobStock: readonly VanStockItem[]
       serialNumber: orEmpty(item.serialnumber),
       dotCode: orEmpty(item.dotCode),
       isObsolete: yesOrNo(item.isObsolete),
-      otcRef: lineTyre.otcRef,
-      tyres,
+      otcRef,
+      tyres: [],
     })
+  }
+  let remaining = jobStock
+  const namesStock = ({ row }: SuppliedTyre) => isSet(wanted[row]!.strecord)
+  for (const line of [...lines.filter(namesStock), ...lines.filter(line => !namesStock(line))]) {
+    const own = remaining.filter(tyre => isTyreOfLine(tyre, wanted[line.row]!))
+    line.tyres = own.slice(0, numberOfTyres(line.quantity))
+    remaining = remaining.filter(tyre => !line.tyres.includes(tyre))
   }
   return { lines, nextRow: lines.length }
 }

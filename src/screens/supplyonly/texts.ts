@@ -40,6 +40,7 @@ export const supplyOnlyTexts = {
     label_tyre_quantity: 'Quantity',
     label_tyre_serialnumber: 'Full serial number',
     button_tyre_edit: 'Edit',
+    text_areyousure_handedover: 'No stock of your van is allocated to these tyres. Were they handed over earlier?',
     text_areyousure_cancel: 'Are you sure you wish to cancel this job? This action cannot be undone.',
   },
 }

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useBackOffice } from '~test/backOffice'
+import { keep, useCreated, useMemory } from '~test/database'
+import { liveStock, setCompany } from '~test/fitter'
+import { upload } from '~test/upload'
+import { transaction } from '@/database/connection'
+import { closeJob, openJob } from '@/jobs/currentJob'
+import { takeServersCopy } from '@/jobs/serversCopy'
+import { LoadJobDetails } from '@/server/jobs'
+import { pauseJob } from './exits'
+import { findWithoutTyres, LoadJobDetails_SupplyOnly } from './job'
+import { duplicateLine } from './lines'
+
+/** Ordered by the office, with two lines. */
+const jobId = '50003'
+
+beforeEach(() => {
+  useBackOffice()
+  setCompany(liveStock)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  return () => vi.useRealTimers()
+})
+
+const download = async () => takeServersCopy(await LoadJobDetails(jobId))
+
+/** Says how many lines "Send" refuses, and about how many it asks. */
+async function lacking() {
+  const { form, ...opened } = await LoadJobDetails_SupplyOnly(jobId, liveStock)
+  const { refused, earlier } = findWithoutTyres(form, opened)
+  return `${refused.length} refused, ${earlier.length} asked`
+}
+
+async function pause(addsLine = false) {
+  vi.advanceTimersByTime(60_000)
+  openJob(jobId, 3)
+  const { form } = await LoadJobDetails_SupplyOnly(jobId, liveStock)
+  if (addsLine) await duplicateLine(form, form.lines[0]!)
+  await pauseJob(form, liveStock, transaction)
+  closeJob()
+}
+
+test('tyres can have been handed over only if others have signed the job, not if the fitter has paused it himself', async () => {
+  await download()
+  expect(await lacking()).toBe('2 refused, 0 asked')
+  await pause()
+  expect(await lacking()).toBe('2 refused, 0 asked')
+  await upload()
+  await download()
+  expect(await lacking()).toBe('2 refused, 0 asked')
+
+  const job = await LoadJobDetails(jobId)
+  const [line] = job.workItemList!
+  await takeServersCopy({ ...job, workItemList: [...job.workItemList!, { ...line!, WorkItemId: 999, Quantity: 7 }] })
+  expect(await lacking()).toBe('3 refused, 0 asked')
+
+  // The job goes to a colleague, and comes back.
+  const here = keep()
+  useCreated()
+  await download()
+  expect(await lacking()).toBe('0 refused, 2 asked')
+  await pause()
+  expect(await lacking()).toBe('0 refused, 2 asked')
+  await upload()
+  useMemory(here)
+  await download()
+  expect(await lacking()).toBe('0 refused, 2 asked')
+
+  for (const step of [() => pause(true), upload, download]) {
+    await step()
+    expect(await lacking()).toBe('1 refused, 2 asked')
+  }
+})
