@@ -185,6 +185,8 @@ export interface News {
   theirs: Theirs
   /** The server lacks something that was entered here. */
   isBehind: boolean
+  /** Somebody else has signed the job. The fitter can have signed it himself since, and his signature stays then. */
+  isSignedByOthers: boolean
 }
 
 /**
@@ -220,5 +222,8 @@ export async function findNews(job: ServerJobRecord, tx: Queries): Promise<News>
     Object.entries(now.values.onDevice).some(
       ([column, value]) => isEntered(column) && value !== seen.values.onDevice[column] && value !== values[column],
     )
-  return { places, values: changedValues, seen, theirs, isBehind }
+  const signature = values.signaturestimestamp
+  const known = [seen.values.onServer, seen.values.onDevice].map(({ signaturestimestamp }) => signaturestimestamp)
+  const isSignedByOthers = Boolean(signature) && !known.includes(signature)
+  return { places, values: changedValues, seen, theirs, isBehind, isSignedByOthers }
 }

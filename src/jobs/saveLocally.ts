@@ -21,6 +21,7 @@ import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { DownloadAndStoreVehicleDetails_ForVehicleId } from '@/vehicles/download'
 import { CheckIfJobExists } from './lookups'
 import { listedWork, noteStored } from './seen'
+import { noteMadeCasings } from '@/stock/queuedCasings'
 import { GetWorkItemId_ForApiId } from './workItems'
 
 /** Gives milliseconds, or 0 without a date. */
@@ -206,6 +207,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       job.torqueWrenchNumber ?? '',
       tx,
     )
+    await noteMadeCasings(String(job.jobId), tx)
     await noteStored(String(job.jobId), listedWork(job), tx)
     return true
   }, on)

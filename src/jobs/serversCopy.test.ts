@@ -6,6 +6,7 @@ import { upload } from '~test/upload'
 import { jobId as vanJob, useVan } from '~test/van'
 import { database } from '@/database/connection'
 import { LoadJobDetails, type ServerWorkItemRecord } from '@/server/jobs'
+import { ValidateFittedStock } from '@/screens/job-main/checks'
 import { readWorkToSend } from '@/upload/payloadReading'
 import { bringJobToDevice, isHindrance } from './download'
 import { hasServerAll } from './news'
@@ -258,13 +259,36 @@ test('a colleague moves work to another wheel: its photos and the tyre of the va
   ])
 })
 
-test('the office corrects a comment where the fitter has fitted a tyre of his van: the work still needs that tyre', async () => {
+test.each([
+  ['corrects a comment', { Comments: 'Nearside' }, true],
+  ['has fitted another tyre', { SerialNumber: 'S 2' }, false],
+])(
+  'a colleague %s where the fitter had fitted a tyre of his van: it is needed only for his own',
+  async (_, change, isNeeded) => {
+    await useVan()
+    const job = await LoadJobDetails(vanJob)
+    const [first, ...others] = job.workItemList!
+    const fitted = { ...first!, WorkItemTypeId: 1, WheelPosition: 'A1', CompletedDate: 1000, SerialNumber: 'S 1' }
+    await takeServersCopy({ ...job, workItemList: [fitted, ...others] })
+    await rows(`update workitems set needsStock = 'true' where wheelposition = 'A1'`)
+    await takeServersCopy({ ...job, workItemList: [{ ...fitted, ...change }, ...others] })
+    expect((await ValidateFittedStock(vanJob)) !== null).toBe(isNeeded)
+  },
+)
+
+test('a casing that the warehouse has by others is noted once, and none of a tyre that goes elsewhere', async () => {
   await useVan()
+  await rows('insert into cache_wmscasingdestinations values (2)')
   const job = await LoadJobDetails(vanJob)
-  await rows(`update workitems set needsStock = 'true' where apiid = ?`, job.workItemList![0]!.WorkItemId)
-  const corrected = { ...job.workItemList![0]!, Comments: 'Nearside' }
-  await takeServersCopy({ ...job, workItemList: [corrected, ...job.workItemList!.slice(1)] })
-  expect(await rows(`select comments from workitems where needsStock = 'true'`)).toEqual([['Nearside']])
+  const removed = { ...job.workItemList![0]!, WorkItemTypeId: 2, CasingBarcode: '71', CompletedDate: 1000 }
+  const takeWith = async (CasingDestinationId: number, Comments: string) => {
+    await takeServersCopy({ ...job, workItemList: [{ ...removed, CasingDestinationId, Comments }] })
+    return rows('select casingBarcode, sent from queue_casings')
+  }
+  const made = [['71', 'true']]
+  expect([await takeWith(1, ''), await takeWith(2, ''), await takeWith(2, 'Kerb')]).toEqual([[], made, made])
+  for (const table of ['jobs', 'workitems', 'queue_casings']) await rows(`delete from ${table}`)
+  expect(await takeWith(2, '')).toEqual(made)
 })
 
 test('a colleague moves work to a wheel that had the same before: it is the moved work that is there', async () => {

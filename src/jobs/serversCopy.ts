@@ -10,6 +10,7 @@ import { companySettings } from '@/server/companySettings'
 import { LoadJobDetails, whenAsked, type ServerJobRecord, type ServerWorkItemRecord } from '@/server/jobs'
 import { noteLinesOfOthers } from '@/stock/earlierWork'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
+import { noteMadeCasings } from '@/stock/queuedCasings'
 import { renewCopies } from '@/upload/snapshots'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { currentJob } from './currentJob'
@@ -122,9 +123,12 @@ async function renewItem(item: ServerWorkItemRecord, ours: WorkItem | undefined,
   const lostposition = withoutWheel.includes(wheelposition) ? wheelOf(ours) : null
   // A reason that only the server knows takes the place of the one that was chosen here.
   const reason = isSet(row.unknownremovalreason) ? { tyreremovalreason: null } : {}
+  const given = givenValues(row)
+  const { workitemtypeid, serialnumber } = { ...ours, ...given }
+  const isSameTyre = workitemtypeid === ours.workitemtypeid && serialnumber === ours.serialnumber
   // Work that others have only corrected still has what it took from this van.
-  const needsStock = row.workitemtypeid === ours.workitemtypeid ? ours.needsStock : row.needsStock
-  const renewed = { ...givenValues(row), ...reason, wheelposition, lostposition, needsStock }
+  const needsStock = isSameTyre ? ours.needsStock : row.needsStock
+  const renewed = { ...given, ...reason, wheelposition, lostposition, needsStock }
   await run(tx.updateTable('workitems').set(renewed).where('id', '=', ours.id), notRenewed)
 }
 
@@ -169,8 +173,9 @@ const hasAny = ({ places, values }: News) => places.size > 0 || values.length > 
 async function takeNews(job: ServerJobRecord, { places, values, seen, theirs }: News, tx: Queries) {
   const jobId = String(job.jobId)
   if (places.size) await renewWork(job, places, tx)
+  await noteMadeCasings(jobId, tx)
   const newPlaces = [...places].filter(place => seen.work.onDevice[place] === undefined)
-  await noteLinesOfOthers(jobId, values.includes('signaturestimestamp'), newPlaces, tx)
+  await noteLinesOfOthers(jobId, 'true', tx, newPlaces)
   await renewValues(job, values, tx)
   const now = await readContent(jobId, tx, seen)
   for (const place of places) {
@@ -181,6 +186,14 @@ async function takeNews(job: ServerJobRecord, { places, values, seen, theirs }: 
     seen.values.onServer[column] = theirs.values[column]
     seen.values.onDevice[column] = now.values[column]
   }
+}
+
+async function noteNews(jobId: string, { seen, theirs, isSignedByOthers }: News, tx: Queries) {
+  if (isSignedByOthers) {
+    await noteLinesOfOthers(jobId, 'false', tx)
+    seen.values.onServer.signaturestimestamp = theirs.values.signaturestimestamp
+  }
+  await noteSeen(jobId, seen, tx)
 }
 
 /** Takes over what others have done. A job that the device lacks is stored. */
@@ -194,7 +207,7 @@ export const takeServersCopy = (job: ServerJobRecord, on: Queries = database) =>
       await renewVehicle(job, tx)
       await takeNews(job, news, tx)
     }
-    await noteSeen(jobId, news.seen, tx)
+    await noteNews(jobId, news, tx)
   }, on)
 
 /**
@@ -211,7 +224,7 @@ export const keepOthersWork = (job: ServerJobRecord): Promise<boolean> =>
       if (hasAny(news) && currentJob().id === jobId) return false
       if (news.places.size) await renewVehicle(job, tx)
       if (hasAny(news)) await takeNews(job, news, tx)
-      await noteSeen(jobId, news.seen, tx)
+      await noteNews(jobId, news, tx)
       return true
     }),
   )

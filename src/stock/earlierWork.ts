@@ -2,7 +2,7 @@ import { WorkItemType } from '@/database/kinds'
 import type { Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { all, run } from '@/database/query'
-import { flagOf, isServerId, isSet } from '@/database/text'
+import { isServerId } from '@/database/text'
 import { GetWorkitemsByJobId, placeOf, type WorkItem } from '@/jobs/workItems'
 
 // What earlier work took can be sold long ago, or come from a colleague's van. The device lacks that stock, and must not
@@ -55,24 +55,6 @@ export const noteStockNeeded = (
     timedFailure('noteStockNeeded', `Failed to note what the work of job ${jobId} at ${position} needs`),
   )
 
-/**
- * Gives the barcode of a removed tyre of which the warehouse has a casing by earlier work at the wheel, or null. Where
- * the device has queued one itself, its row tells more.
- */
-export async function readEarlierCasing(jobId: string, position: string, on: Queries): Promise<string | null> {
-  const removed = await all(
-    on
-      .selectFrom('workitems')
-      .select(['casingbarcode', 'apiid', 'needsStock', 'completeddate'])
-      .where('jobid', '=', jobId)
-      .where('wheelposition', '=', position)
-      .where('workitemtypeid', '=', WorkItemType.TyreRemoval)
-      .where('casingdestinationid', 'in', on.selectFrom('cache_wmscasingdestinations').select('casingDestinationId')),
-    timedFailure('readEarlierCasing', `Failed to read the removed tyre of job ${jobId} at ${position}`),
-  )
-  return removed.find(item => isEarlierWork(item) && isSet(item.casingbarcode))?.casingbarcode ?? null
-}
-
 const notNoted = (jobId: string) =>
   timedFailure('noteStockOfLines', `Failed to note what the lines of job ${jobId} need`)
 
@@ -105,20 +87,14 @@ export const noteStockOfLines = async (jobId: string, tx: Queries) =>
   )
 
 /**
- * Others have changed a supply-only job that the device has. If they have signed it, they can have handed over any of
- * its tyres. If not, a new line is only planned, though the job can have the signature of a pause here.
+ * Notes of lines that the server knows whether they need tyres of the van: of all, or of those at some places. Once
+ * others have signed the job, they can have handed over any of them. Until then a new line is only planned, though the
+ * job can have the signature of a pause here.
  */
-export async function noteLinesOfOthers(jobId: string, isSigned: boolean, newPlaces: readonly string[], tx: Queries) {
-  const lines = ((await GetWorkitemsByJobId(jobId, tx)) ?? []).filter(
-    item => item.workitemtypeid === WorkItemType.SuppliedTyre && isServerId(item.apiid),
-  )
-  const noted = isSigned ? lines : lines.filter(line => newPlaces.includes(placeOf(line)))
-  const ids = noted.map(({ id }) => id)
-  await run(
-    tx
-      .updateTable('workitems')
-      .set({ needsStock: flagOf(!isSigned) })
-      .where('id', 'in', ids),
-    notNoted(jobId),
-  )
+export async function noteLinesOfOthers(jobId: string, needsStock: 'true' | 'false', tx: Queries, places?: string[]) {
+  const ids = ((await GetWorkitemsByJobId(jobId, tx)) ?? [])
+    .filter(item => item.workitemtypeid === WorkItemType.SuppliedTyre && isServerId(item.apiid))
+    .filter(line => places?.includes(placeOf(line)) ?? true)
+    .map(({ id }) => id)
+  await run(tx.updateTable('workitems').set({ needsStock }).where('id', 'in', ids), notNoted(jobId))
 }

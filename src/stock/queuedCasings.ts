@@ -1,6 +1,8 @@
 import { database, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
+import { WorkItemType } from '@/database/kinds'
 import { all, one, run } from '@/database/query'
+import { isSet } from '@/database/text'
 
 /** A tyre that was removed at a wheel. The warehouse makes a casing of it once the job is completed. */
 export interface RemovedCasing {
@@ -65,14 +67,29 @@ export const DeleteQueuedCasingById = (id: number, on: Queries = database) =>
     timedFailure('DeleteQueuedCasingById', 'Failed to delete casing from queue_casings'),
   )
 
-/** Notes a casing that the warehouse has by somebody else, or by this device before the clean-up. */
-export const noteMadeCasing = (jobId: string, wheelPosition: string, casingBarcode: string, on: Queries) =>
-  run(
-    on
-      .insertInto('queue_casings')
-      .values({ jobId, wheelPosition, casingBarcode, sent: 'true', addedtoqueuedate: Date.now() }),
-    timedFailure('noteMadeCasing', 'Failed to insert casing into queue_casings'),
+/**
+ * Notes the casings that the warehouse has by others, or by this device before the clean-up. Call it where work of the
+ * server is stored: a removed tyre that goes to the warehouse and was not queued here has its casing.
+ */
+export async function noteMadeCasings(jobId: string, tx: Queries) {
+  const failed = timedFailure('noteMadeCasings', `Failed to note the casings that were made for job ${jobId}`)
+  const queued = tx.selectFrom('queue_casings').select('casingBarcode').where('jobId', '=', jobId)
+  const removed = await all(
+    tx
+      .selectFrom('workitems')
+      .select(['wheelposition as wheelPosition', 'casingbarcode as casingBarcode'])
+      .where('jobid', '=', jobId)
+      .where('workitemtypeid', '=', WorkItemType.TyreRemoval)
+      .where('completeddate', '>', 0)
+      .where('casingdestinationid', 'in', tx.selectFrom('cache_wmscasingdestinations').select('casingDestinationId'))
+      .where('casingbarcode', 'not in', queued.where('casingBarcode', 'is not', null)),
+    failed,
   )
+  const made = removed.filter(({ casingBarcode }) => isSet(casingBarcode))
+  if (!made.length) return
+  const rows = made.map(casing => ({ ...casing, jobId, sent: 'true' as const, addedtoqueuedate: Date.now() }))
+  await run(tx.insertInto('queue_casings').values(rows), failed)
+}
 
 export const SetQueuedCasingSent = (id: number, on: Queries = database) =>
   run(

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useBackOffice } from '~test/backOffice'
+import { control, useBackOffice } from '~test/backOffice'
 import { keep, useCreated, useMemory } from '~test/database'
 import { liveStock, setCompany } from '~test/fitter'
 import { upload } from '~test/upload'
@@ -69,4 +69,46 @@ test('tyres can have been handed over only if others have signed the job, not if
     await step()
     expect(await lacking()).toBe('1 refused, 2 asked')
   }
+})
+
+/** A colleague hands over the ordered tyres and one more. */
+async function elsewhere() {
+  const here = keep()
+  useCreated()
+  await download()
+  await pause(true)
+  await upload()
+  useMemory(here)
+}
+
+test.each([
+  ['waits', async () => {}, false],
+  [
+    'was refused',
+    async () => {
+      await control('answers', { path: '/TabletAPI/CompleteOrPauseJob', status: 400, times: 4 })
+      await upload()
+    },
+    false,
+  ],
+  ['waits, and is sent after that', async () => {}, true],
+])('his own pause %s as a colleague hands the tyres over: he is asked, not refused', async (_, meanwhile, isSent) => {
+  await download()
+  await pause()
+  await meanwhile()
+  await elsewhere()
+  if (isSent) await upload()
+  await download()
+  expect(await lacking()).toBe('0 refused, 3 asked')
+})
+
+test('he resumes without a signal after a colleague has handed the tyres over, and pauses: he is asked, not refused', async () => {
+  await download()
+  await pause()
+  await upload()
+  await elsewhere()
+  await pause()
+  await upload()
+  await download()
+  expect(await lacking()).toBe('0 refused, 3 asked')
 })

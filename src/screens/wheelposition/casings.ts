@@ -11,7 +11,6 @@ import {
   GetQueuedCasingByJobId,
   GetQueuedCasingByJobIdAndWheelPosition,
   InsertQueuedCasing,
-  noteMadeCasing,
   type RemovedCasing,
 } from '@/stock/queuedCasings'
 import type { Part } from './fields'
@@ -91,18 +90,16 @@ export async function DeleteQueuedCasings({ jobId, position }: Pick<Wheel, 'jobI
  * barcode is another tyre.
  */
 export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
-  const { jobId, position } = wheel
-  const { earlierCasing } = form.stock!
-  if (earlierCasing !== null) await noteMadeCasing(jobId, position, earlierCasing, tx)
   const part = partOfRemovedTyre(form)
   const isWithoutTyre = part === 'removed' && !hasRemovedTyre(form)
   if (!part || isWithoutTyre || !becomesCasing(form, part)) return DeleteQueuedCasings(wheel, tx)
 
+  const { jobId, position } = wheel
   const casing = await describeCasing(form, part, jobId, otcRefs[part], tx)
-  const queued = (await GetQueuedCasingByJobId(jobId, tx)).filter(({ wheelPosition }) => wheelPosition === position)
+  const queued = await GetQueuedCasingByJobId(jobId, tx)
   const made = queued.find(({ sent, casingBarcode }) => sent === 'true' && casingBarcode === casing.casingBarcode)
   if (made) await DeleteQueuedCasings(wheel, tx)
-  const known = made ?? queued.find(({ sent }) => sent === 'false')
+  const known = made ?? queued.find(({ sent, wheelPosition }) => sent === 'false' && wheelPosition === position)
   if (known) await changeQueuedCasing(known.id, casing, tx)
   else await InsertQueuedCasing(jobId, position, casing, tx)
 }

@@ -2,11 +2,13 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { rows } from '~test/database'
 import { liveStock, setCompany, setVehicle } from '~test/fitter'
 import { device, session } from '@/device/stores'
+import { database } from '@/database/connection'
+import { noteMadeCasings } from '@/stock/queuedCasings'
 import { set, setSupplied, typeText } from './changes'
 import { enteredFields, isLocked, isShown, type WheelForm } from './form'
 import { AddAncillaryStock, addStock, chooseValue, DeleteAddedStock, findStock, RemoveAncillaryStock } from './fitting'
 import { updateRestoredForm, openWheel } from './open'
-import { SaveWheelPositionDetails } from './save'
+import { DeleteExistingDetails, SaveWheelPositionDetails } from './save'
 import { fittedStock, fittedWheel, keyOf, offeredCasings, offeredStock, stockAtWheel, type Added } from './stock'
 import { lacksStock } from './stockSave'
 
@@ -397,6 +399,7 @@ test('of a removed tyre the warehouse makes a casing, as long as it goes there',
 test('a removed tyre that came done from the server gets no second casing; another barcode is another tyre', async () => {
   await rows(`insert into workitems (apiid, jobid, wheelposition, isparent, workitemtypeid, completeddate, needsStock, casingbarcode, casingdestinationid)
     values (51, '7', 'A1', 'true', 2, 1000, 'false', '71', 2)`)
+  await noteMadeCasings('7', database)
   const first = await visit()
   await removeTyre(first.form)
   const save = async (barcode: string, destination = 2) => {
@@ -413,6 +416,14 @@ test('a removed tyre that came done from the server gets no second casing; anoth
   expect(await rows(`select casingBarcode from queue_casings where sent = 'false'`)).toEqual([])
   expect([await save('72'), await save('73'), await save('71')]).toEqual([[['72']], [['73']], []])
   expect([await save('71', 1), await save('71')]).toEqual([[], []])
+
+  await rows('update workitems set apiid = 51')
+  await DeleteExistingDetails((await rows('select id from workitems'))[0]![0] as number, wheel, liveStock)
+  const again = await visit()
+  await removeTyre(again.form)
+  await set(again.form, 'work', 'casingstockid', 302)
+  typeText(again.form, 'work', 'casingbarcode', '71')
+  expect([await again.save(), await rows(`select id from queue_casings where sent = 'false'`)]).toEqual([null, []])
 })
 
 test('a casing that was fitted earlier needs no second one, unless the fitter has answered that there was none', async () => {

@@ -8,7 +8,7 @@ import {
   type CatalogueItem,
 } from '@/stock/addOnItems'
 import { GetCasingDestinations, GetCasingsToFit, GetFittedCasingByJobAndPosition } from '@/stock/casings'
-import { readEarlierCasing, readEarlierTypes } from '@/stock/earlierWork'
+import { readEarlierTypes } from '@/stock/earlierWork'
 import { GetQueuedCasingByJobIdAndWheelPosition } from '@/stock/queuedCasings'
 import {
   GetAddedAncillaryStockByJobIdAndWheelPosition,
@@ -88,16 +88,15 @@ async function readRecorded(jobId: string, position: string, on: Queries): Promi
 }
 
 /** Reads all that a movement of stock can change. */
-export async function readMovableStock({ jobId, position }: Pick<Wheel, 'jobId' | 'position'>, on: Queries = database) {
-  const previousCasingDetails = await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, on)
-  return {
-    ...(await readVanLists(jobId, on)),
-    recorded: await readRecorded(jobId, position, on),
-    earlierTypes: await readEarlierTypes(jobId, position, on),
-    previousCasingDetails,
-    earlierCasing: previousCasingDetails ? null : await readEarlierCasing(jobId, position, on),
-  }
-}
+export const readMovableStock = async (
+  { jobId, position }: Pick<Wheel, 'jobId' | 'position'>,
+  on: Queries = database,
+) => ({
+  ...(await readVanLists(jobId, on)),
+  recorded: await readRecorded(jobId, position, on),
+  earlierTypes: await readEarlierTypes(jobId, position, on),
+  previousCasingDetails: await GetQueuedCasingByJobIdAndWheelPosition(jobId, position, on),
+})
 
 async function readCasings(on: Queries) {
   const fleetId = currentJob().vehicle?.fleetId
