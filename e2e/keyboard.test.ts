@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { device, openApp, openJob, openWheel, signIn, tablet, useBrowser } from './browser'
+import { device, openApp, openJob, openWheel, press, signIn, tablet, useBrowser } from './browser'
 
 useBrowser()
 
@@ -27,4 +27,33 @@ test('the Tab key leads through a form, and what has the focus is marked and cle
   }
   expect(stops).toBeGreaterThan(30)
   expect(lost).toEqual([])
+})
+
+test('the results of a search stand beside its field and in sight, also when the keyboard opens over them', async () => {
+  const context = await device({ width: 390, height: 540 })
+  const page = await openApp(context)
+  await signIn(page)
+  await press(page, 'button_newjob', 'button_supplyonly')
+  await page.locator('#input_fleet').pressSequentially('ha')
+  await page.locator('.options .q-item').nth(5).waitFor()
+
+  const place = () =>
+    page.evaluate(() => {
+      const [list, field] = ['.options', '.field:focus-within'].map(name =>
+        document.querySelector(name)!.getBoundingClientRect(),
+      ) as [DOMRect, DOMRect]
+      const { offsetTop, height } = visualViewport!
+      return {
+        isInSight: list.top >= offsetTop && list.bottom <= offsetTop + height,
+        isBeside: Math.min(Math.abs(list.top - field.bottom), Math.abs(list.bottom - field.top)) < 2,
+      }
+    })
+  const browser = await context.newCDPSession(page)
+  // An enlarged page is in sight only in part, as one beneath a keyboard.
+  for (const pageScaleFactor of [1, 1.5]) {
+    await browser.send('Emulation.setPageScaleFactor', { pageScaleFactor })
+    await expect
+      .poll(place, { message: `enlarged ${pageScaleFactor} times` })
+      .toEqual({ isInSight: true, isBeside: true })
+  }
 })
