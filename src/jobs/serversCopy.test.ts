@@ -289,6 +289,10 @@ test('a casing that the warehouse has by others is noted once, and none of a tyr
   expect([await takeWith(1, ''), await takeWith(2, ''), await takeWith(2, 'Kerb')]).toEqual([[], made, made])
   for (const table of ['jobs', 'workitems', 'queue_casings']) await rows(`delete from ${table}`)
   expect(await takeWith(2, '')).toEqual(made)
+
+  // One that waits here is still to be made, also where the office has corrected its barcode.
+  await rows(`update queue_casings set casingBarcode = '70', sent = 'false'`)
+  expect(await takeWith(2, 'Kerb')).toEqual([['70', 'false']])
 })
 
 test('a colleague moves work to a wheel that had the same before: it is the moved work that is there', async () => {

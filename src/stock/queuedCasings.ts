@@ -69,26 +69,36 @@ export const DeleteQueuedCasingById = (id: number, on: Queries = database) =>
 
 /**
  * Notes the casings that the warehouse has by others, or by this device before the clean-up. Call it where work of the
- * server is stored: a removed tyre that goes to the warehouse and was not queued here has its casing.
+ * server is stored: a removed tyre that goes to the warehouse has its casing, unless one waits here for its wheel.
  */
 export async function noteMadeCasings(jobId: string, tx: Queries) {
   const failed = timedFailure('noteMadeCasings', `Failed to note the casings that were made for job ${jobId}`)
-  const queued = tx.selectFrom('queue_casings').select('casingBarcode').where('jobId', '=', jobId)
   const removed = await all(
     tx
       .selectFrom('workitems')
-      .select(['wheelposition as wheelPosition', 'casingbarcode as casingBarcode'])
+      .select(['wheelposition', 'lostposition', 'casingbarcode', 'completeddate'])
       .where('jobid', '=', jobId)
       .where('workitemtypeid', '=', WorkItemType.TyreRemoval)
-      .where('completeddate', '>', 0)
-      .where('casingdestinationid', 'in', tx.selectFrom('cache_wmscasingdestinations').select('casingDestinationId'))
-      .where('casingbarcode', 'not in', queued.where('casingBarcode', 'is not', null)),
+      .where('casingdestinationid', 'in', tx.selectFrom('cache_wmscasingdestinations').select('casingDestinationId')),
     failed,
   )
-  const made = removed.filter(({ casingBarcode }) => isSet(casingBarcode))
-  if (!made.length) return
-  const rows = made.map(casing => ({ ...casing, jobId, sent: 'true' as const, addedtoqueuedate: Date.now() }))
-  await run(tx.insertInto('queue_casings').values(rows), failed)
+  const queued = await GetQueuedCasingByJobId(jobId, tx)
+  for (const { wheelposition, lostposition, casingbarcode, completeddate } of removed) {
+    const wheelPosition = lostposition ?? wheelposition
+    const isKnown = queued.some(
+      casing =>
+        casing.wheelPosition === wheelPosition && (casing.sent === 'false' || casing.casingBarcode === casingbarcode),
+    )
+    if (isKnown || !isSet(casingbarcode) || !(Number(completeddate) > 0)) continue
+    const made = {
+      jobId,
+      wheelPosition,
+      casingBarcode: casingbarcode,
+      sent: 'true',
+      addedtoqueuedate: Date.now(),
+    } as const
+    await run(tx.insertInto('queue_casings').values(made), failed)
+  }
 }
 
 export const SetQueuedCasingSent = (id: number, on: Queries = database) =>

@@ -96,10 +96,10 @@ export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Reco
 
   const { jobId, position } = wheel
   const casing = await describeCasing(form, part, jobId, otcRefs[part], tx)
-  const queued = await GetQueuedCasingByJobId(jobId, tx)
+  const queued = (await GetQueuedCasingByJobId(jobId, tx)).filter(({ wheelPosition }) => wheelPosition === position)
   const made = queued.find(({ sent, casingBarcode }) => sent === 'true' && casingBarcode === casing.casingBarcode)
   if (made) await DeleteQueuedCasings(wheel, tx)
-  const known = made ?? queued.find(({ sent, wheelPosition }) => sent === 'false' && wheelPosition === position)
+  const known = made ?? queued.find(({ sent }) => sent === 'false')
   if (known) await changeQueuedCasing(known.id, casing, tx)
   else await InsertQueuedCasing(jobId, position, casing, tx)
 }
