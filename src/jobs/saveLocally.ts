@@ -207,7 +207,7 @@ export const storeJob = (job: ServerJobRecord, on: Queries = database) =>
       job.torqueWrenchNumber ?? '',
       tx,
     )
-    await noteMadeCasings(String(job.jobId), tx)
+    await noteMadeCasings(String(job.jobId), [], tx)
     await noteStored(String(job.jobId), listedWork(job), tx)
     return true
   }, on)

@@ -280,7 +280,8 @@ test('a casing that the warehouse has by others is noted once, and none of a tyr
   await useVan()
   await rows('insert into cache_wmscasingdestinations values (2)')
   const job = await LoadJobDetails(vanJob)
-  const removed = { ...job.workItemList![0]!, WorkItemTypeId: 2, CasingBarcode: '71', CompletedDate: 1000 }
+  const [first] = job.workItemList!
+  const removed = { ...first!, WorkItemTypeId: 2, SerialNumber: '', CasingBarcode: '71', CompletedDate: 1000 }
   const takeWith = async (CasingDestinationId: number, Comments: string) => {
     await takeServersCopy({ ...job, workItemList: [{ ...removed, CasingDestinationId, Comments }] })
     return rows('select casingBarcode, sent from queue_casings')
@@ -293,6 +294,12 @@ test('a casing that the warehouse has by others is noted once, and none of a tyr
   // One that waits here is still to be made, also where the office has corrected its barcode.
   await rows(`update queue_casings set casingBarcode = '70', sent = 'false'`)
   expect(await takeWith(2, 'Kerb')).toEqual([['70', 'false']])
+
+  // The fitter has called off the casing of this tyre, and queues it again with the next one that he fits.
+  await rows('delete from queue_casings')
+  expect(await takeWith(2, 'Wall')).toEqual([])
+  removed.CasingBarcode = '72'
+  expect(await takeWith(2, 'Wall')).toEqual([['72', 'true']])
 })
 
 test('a colleague moves work to a wheel that had the same before: it is the moved work that is there', async () => {

@@ -10,7 +10,7 @@ import { companySettings } from '@/server/companySettings'
 import { LoadJobDetails, whenAsked, type ServerJobRecord, type ServerWorkItemRecord } from '@/server/jobs'
 import { noteLinesOfOthers } from '@/stock/earlierWork'
 import { UpdateWMSWheelPositions } from '@/stock/positions'
-import { noteMadeCasings } from '@/stock/queuedCasings'
+import { noteMadeCasings, readRemovedTyres } from '@/stock/queuedCasings'
 import { renewCopies } from '@/upload/snapshots'
 import { GetVehicleDetailsById } from '@/vehicles/cache'
 import { currentJob } from './currentJob'
@@ -172,8 +172,11 @@ const hasAny = ({ places, values }: News) => places.size > 0 || values.length > 
 /** Takes the news over, and notes what the server has by now. */
 async function takeNews(job: ServerJobRecord, { places, values, seen, theirs }: News, tx: Queries) {
   const jobId = String(job.jobId)
-  if (places.size) await renewWork(job, places, tx)
-  await noteMadeCasings(jobId, tx)
+  if (places.size) {
+    const removedBefore = await readRemovedTyres(jobId, tx)
+    await renewWork(job, places, tx)
+    await noteMadeCasings(jobId, removedBefore, tx)
+  }
   const newPlaces = [...places].filter(place => seen.work.onDevice[place] === undefined)
   await noteLinesOfOthers(jobId, 'true', tx, newPlaces)
   await renewValues(job, values, tx)

@@ -1,7 +1,8 @@
+import { sql } from 'kysely'
 import { database, type Queries } from '@/database/connection'
 import { timedFailure } from '@/database/log'
 import { WorkItemType } from '@/database/kinds'
-import { all, one, run } from '@/database/query'
+import { all, allDecoded, one, run } from '@/database/query'
 import { isSet } from '@/database/text'
 
 /** A tyre that was removed at a wheel. The warehouse makes a casing of it once the job is completed. */
@@ -67,37 +68,45 @@ export const DeleteQueuedCasingById = (id: number, on: Queries = database) =>
     timedFailure('DeleteQueuedCasingById', 'Failed to delete casing from queue_casings'),
   )
 
-/**
- * Notes the casings that the warehouse has by others, or by this device before the clean-up. Call it where work of the
- * server is stored: a removed tyre that goes to the warehouse has its casing, unless one waits here for its wheel.
- */
-export async function noteMadeCasings(jobId: string, tx: Queries) {
-  const failed = timedFailure('noteMadeCasings', `Failed to note the casings that were made for job ${jobId}`)
-  const removed = await all(
+type RemovedTyre = Record<'casingBarcode' | 'casingSerialNumber', string | null>
+
+/** Either number can be corrected later. An empty one says nothing. */
+export const isSameTyre = (one: RemovedTyre, other: RemovedTyre) =>
+  (['casingBarcode', 'casingSerialNumber'] as const).some(key => isSet(one[key]) && one[key] === other[key])
+
+/** Gives the removed tyres of a job of which the warehouse makes casings. */
+export const readRemovedTyres = (jobId: string, tx: Queries) =>
+  allDecoded(
     tx
       .selectFrom('workitems')
-      .select(['wheelposition', 'lostposition', 'casingbarcode', 'completeddate'])
+      .select(sql<string>`coalesce(lostposition, wheelposition)`.as('wheelPosition'))
+      .select(sql<string>`coalesce(casingbarcode, '')`.as('casingBarcode'))
+      .select(sql<string>`coalesce(serialnumber, '')`.as('casingSerialNumber'))
       .where('jobid', '=', jobId)
       .where('workitemtypeid', '=', WorkItemType.TyreRemoval)
+      .where(sql<boolean>`cast(completeddate as integer) > 0`)
       .where('casingdestinationid', 'in', tx.selectFrom('cache_wmscasingdestinations').select('casingDestinationId')),
-    failed,
+    timedFailure('readRemovedTyres', `Failed to read the removed tyres of job ${jobId}`),
   )
+
+/**
+ * Notes the casings that the warehouse has by others, or by this device before the clean-up. Call it where work of the
+ * server is stored, with the removed tyres that were here before: the fitter can have called off the casing of one. Any
+ * other that goes to the warehouse has its casing, unless one waits here for its wheel.
+ */
+export async function noteMadeCasings(jobId: string, before: readonly RemovedTyre[], tx: Queries) {
+  const failed = timedFailure('noteMadeCasings', `Failed to note the casings that were made for job ${jobId}`)
   const queued = await GetQueuedCasingByJobId(jobId, tx)
-  for (const { wheelposition, lostposition, casingbarcode, completeddate } of removed) {
-    const wheelPosition = lostposition ?? wheelposition
-    const isKnown = queued.some(
-      casing =>
-        casing.wheelPosition === wheelPosition && (casing.sent === 'false' || casing.casingBarcode === casingbarcode),
-    )
-    if (isKnown || !isSet(casingbarcode) || !(Number(completeddate) > 0)) continue
-    const made = {
-      jobId,
-      wheelPosition,
-      casingBarcode: casingbarcode,
-      sent: 'true',
-      addedtoqueuedate: Date.now(),
-    } as const
-    await run(tx.insertInto('queue_casings').values(made), failed)
+  for (const tyre of await readRemovedTyres(jobId, tx)) {
+    const atWheel = queued.filter(({ wheelPosition }) => wheelPosition === tyre.wheelPosition)
+    if (!isSet(tyre.casingBarcode) || atWheel.some(({ sent }) => sent === 'false')) continue
+    const made = atWheel.find(casing => isSameTyre(casing, tyre))
+    if (made) await changeQueuedCasing(made.id, tyre, tx)
+    else if (!before.some(known => isSameTyre(known, tyre)))
+      await run(
+        tx.insertInto('queue_casings').values({ ...tyre, jobId, sent: 'true', addedtoqueuedate: Date.now() }),
+        failed,
+      )
   }
 }
 

@@ -11,6 +11,7 @@ import {
   GetQueuedCasingByJobId,
   GetQueuedCasingByJobIdAndWheelPosition,
   InsertQueuedCasing,
+  isSameTyre,
   type RemovedCasing,
 } from '@/stock/queuedCasings'
 import type { Part } from './fields'
@@ -86,8 +87,7 @@ export async function DeleteQueuedCasings({ jobId, position }: Pick<Wheel, 'jobI
 
 /**
  * Queues the removed tyre as a casing for the warehouse, which gets it when the job is completed. If the tyre does not
- * become a casing, what was queued for this wheel is deleted. One that the warehouse has is not made again: another
- * barcode is another tyre.
+ * become a casing, what was queued for this wheel is deleted. One that the warehouse has is not made again.
  */
 export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Record<Part, number | null>, tx: Queries) {
   const part = partOfRemovedTyre(form)
@@ -97,7 +97,9 @@ export async function ProcessCasing(form: WheelForm, wheel: Wheel, otcRefs: Reco
   const { jobId, position } = wheel
   const casing = await describeCasing(form, part, jobId, otcRefs[part], tx)
   const queued = (await GetQueuedCasingByJobId(jobId, tx)).filter(({ wheelPosition }) => wheelPosition === position)
-  const made = queued.find(({ sent, casingBarcode }) => sent === 'true' && casingBarcode === casing.casingBarcode)
+  // Without a serial number the casing has the job's id in its place.
+  const tyre = { ...casing, casingSerialNumber: form[part].values.serialnumber }
+  const made = queued.find(other => other.sent === 'true' && isSameTyre(other, tyre))
   if (made) await DeleteQueuedCasings(wheel, tx)
   const known = made ?? queued.find(({ sent }) => sent === 'false')
   if (known) await changeQueuedCasing(known.id, casing, tx)

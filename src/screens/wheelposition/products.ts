@@ -69,6 +69,7 @@ export const clearedWithoutRemovedTyre = [
   'tyreremovalreason',
   'othertyreremovalreason',
   'casingdestination',
+  'casingstockid',
   'brand',
   'neworremould',
   'hasbeenregrooved',

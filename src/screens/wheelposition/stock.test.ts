@@ -396,17 +396,18 @@ test('of a removed tyre the warehouse makes a casing, as long as it goes there',
   expect(notice).toHaveBeenLastCalledWith('warning_nocasingstockids')
 })
 
-test('a removed tyre that came done from the server gets no second casing; another barcode is another tyre', async () => {
-  await rows(`insert into workitems (apiid, jobid, wheelposition, isparent, workitemtypeid, completeddate, needsStock, casingbarcode, casingdestinationid)
-    values (51, '7', 'A1', 'true', 2, 1000, 'false', '71', 2)`)
-  await noteMadeCasings('7', database)
+test('a removed tyre that came done from the server gets no second casing, also where one of its numbers is corrected', async () => {
+  await rows(`insert into workitems (apiid, jobid, wheelposition, isparent, workitemtypeid, completeddate, needsStock, casingbarcode, casingdestinationid, serialnumber)
+    values (51, '7', 'A1', 'true', 2, 1000, 'false', '71', 2, 'S1')`)
+  await noteMadeCasings('7', [], database)
   const first = await visit()
   await removeTyre(first.form)
-  const save = async (barcode: string, destination = 2) => {
+  const save = async (barcode: string, serialNumber: string, destination = 2) => {
     const { form, save } = await visit()
     await set(form, 'work', '30MinRetorque', false)
     await set(form, 'work', 'casingdestination', destination)
     typeText(form, 'work', 'casingbarcode', barcode)
+    typeText(form, 'work', 'serialnumber', serialNumber)
     await set(form, 'work', 'casingstockid', 302)
     expect(await save()).toBeNull()
     return rows(`select casingBarcode from queue_casings where sent = 'false'`)
@@ -414,8 +415,9 @@ test('a removed tyre that came done from the server gets no second casing; anoth
   await set(first.form, 'work', 'casingstockid', 302)
   expect([first.form.work.values.casingbarcode, await first.save()]).toEqual(['71', null])
   expect(await rows(`select casingBarcode from queue_casings where sent = 'false'`)).toEqual([])
-  expect([await save('72'), await save('73'), await save('71')]).toEqual([[['72']], [['73']], []])
-  expect([await save('71', 1), await save('71')]).toEqual([[], []])
+  expect([await save('72', 'S1'), await save('72', 'S2')]).toEqual([[], []])
+  expect([await save('73', 'S3'), await save('74', 'S3'), await save('72', 'S2')]).toEqual([[['73']], [['74']], []])
+  expect([await save('71', 'S2', 1), await save('71', 'S2')]).toEqual([[], []])
 
   await rows('update workitems set apiid = 51')
   await DeleteExistingDetails((await rows('select id from workitems'))[0]![0] as number, wheel, liveStock)
