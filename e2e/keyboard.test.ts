@@ -57,3 +57,21 @@ test('the results of a search stand beside its field and in sight, also when the
       .toEqual({ isInSight: true, isBeside: true })
   }
 })
+
+test('a list in which nothing can be typed stays below its field while the keyboard of the field before leaves', async () => {
+  const context = await device()
+  const page = await openApp(context)
+  await signIn(page)
+  await openJob(page, '50054')
+  await press(page, 'button_tyrereport')
+  await page.locator('.wheel .code').nth(2).click()
+  const browser = await context.newCDPSession(page)
+  await browser.send('Emulation.setPageScaleFactor', { pageScaleFactor: 1.5 })
+  const field = page.locator('[id^=select_tyrecondition] .field')
+  const cell = (await field.boundingBox())!
+  const inSight = await page.evaluate(() => visualViewport!.height)
+  expect(cell.y).toBeGreaterThan(inSight - cell.y - cell.height)
+  await field.click()
+  const list = (await page.locator('.options').boundingBox())!
+  expect(Math.abs(list.y - cell.y - cell.height)).toBeLessThan(2)
+})

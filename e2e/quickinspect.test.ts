@@ -77,6 +77,8 @@ test('a fitter inspects every wheel with a photo, finds it again, and completes 
   })
   await page.waitForSelector('#all.shown #button_audit_save')
   await page.click(`[data-wheel="${second}"] .code`)
+  const plate = await page.evaluate(() => (JSON.parse(sessionStorage.getItem('vehicledata')!) as { vrm: string }).vrm)
+  expect(await page.textContent('.head')).toContain(plate)
   await picture(page, 'quickinspect-audit')
 
   // What was entered is still there after a visit to the axles.

@@ -12,7 +12,9 @@ export function useListRoom(field: () => Element) {
   function measure() {
     const page = document.documentElement
     const sight = window.visualViewport
-    if (!sight || sight.height > page.clientHeight * 0.8) {
+    // Where nothing can be typed, the keyboard of the field before is just leaving.
+    const takesText = field().querySelector('input:not([readonly])') !== null
+    if (!takesText || !sight || sight.height > page.clientHeight * 0.8) {
       isAbove.value = false
       maxHeight.value = undefined
       return

@@ -18,7 +18,7 @@ export const shellTexts = {
     camera_choose: 'Choose a picture',
     camera_open: 'Open the camera app',
     camera_take: 'Take the photo',
-    camera_unreadable: 'This picture can not be read. Please choose another.',
+    camera_unreadable: 'This picture can not be read. Please try another.',
     scan_point: 'Hold the code in front of the camera',
     scan_type: 'Or type the code',
   },

@@ -22,6 +22,11 @@ export interface CurrentVehicle {
   locationid?: string | number | null
 }
 
+/** Gives the registration and the fleet number, without an empty one and without a repetition. */
+export const plateOf = ({ vrm, fleetNumber }: Pick<CurrentVehicle, 'vrm' | 'fleetNumber'>) => [
+  ...new Set([vrm, fleetNumber].filter((name): name is string => Boolean(name?.trim()))),
+]
+
 type Key = 'vehicledata' | 'chosenVehicleDetails'
 
 const read = (key: Key) => JSON.parse(session.get(key) ?? 'null') as CurrentVehicle | null

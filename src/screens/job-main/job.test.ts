@@ -3,8 +3,8 @@ import { rows } from '~test/database'
 import { prompts } from '@/device/prompts'
 import { device, session } from '@/device/stores'
 import { UpdateTabletSetting } from '@/database/settings'
-import { currentVehicle, setCurrentVehicle } from '@/vehicles/current'
-import { namesOf, readOpenJob, plateOf } from './job'
+import { currentVehicle, plateOf, setCurrentVehicle } from '@/vehicles/current'
+import { namesOf, readOpenJob } from './job'
 
 beforeEach(async () => {
   device.set('deviceidentifier', 'D1')

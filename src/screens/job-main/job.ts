@@ -14,7 +14,7 @@ import { GetFleetRecord_ByFleetId } from '@/reference/fleets'
 import { GetCompanyPolicies_ByFleetCompanyId, GetTabletPolicyDetails_ByFleetId } from '@/reference/policies'
 import type { CompanySettings } from '@/server/companySettings'
 import { nullIfFailed } from '@/server/failures'
-import type { CurrentVehicle } from '@/vehicles/current'
+import { plateOf } from '@/vehicles/current'
 import { ZeroVehicleIdCheck } from '@/vehicles/placeholder'
 import { readVehicleTypes } from '@/vehicles/type'
 import { detailsOf } from './details'
@@ -34,11 +34,6 @@ export function namesOf({ id, companyjobid }: Named) {
   const name = String(companyjobid ?? id)
   return { name: isMadeHere(name) ? name.split('_')[3]! : name, serverId: isMadeHere(id!) ? null : id }
 }
-
-/** Gives the registration and the fleet number, without an empty one and without a repetition. */
-export const plateOf = ({ vrm, fleetNumber }: Pick<CurrentVehicle, 'vrm' | 'fleetNumber'>) => [
-  ...new Set([vrm, fleetNumber].filter(name => name?.trim())),
-]
 
 export const UpdateUnassignedWorkItemsCounter = async (jobId: string, wheelPositions: readonly string[]) =>
   GetCountOfUnassignedWorkItems_WheelPositionDiscrepancy(

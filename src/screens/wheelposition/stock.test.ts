@@ -396,6 +396,16 @@ test('of a removed tyre the warehouse makes a casing, as long as it goes there',
   expect(notice).toHaveBeenLastCalledWith('warning_nocasingstockids')
 })
 
+test('the next removed tyre does not go to the warehouse under the stock line of one that was called off', async () => {
+  const { form } = await visit()
+  await answer(form)
+  await set(form, 'work', 'notyreremoved', false)
+  await set(form, 'removed', 'casingdestination', 2)
+  await set(form, 'removed', 'casingstockid', 302)
+  await set(form, 'work', 'notyreremoved', true)
+  expect(form.removed.values.casingstockid).toBeNull()
+})
+
 test('a removed tyre that came done from the server gets no second casing, also where one of its numbers is corrected', async () => {
   await rows(`insert into workitems (apiid, jobid, wheelposition, isparent, workitemtypeid, completeddate, needsStock, casingbarcode, casingdestinationid, serialnumber)
     values (51, '7', 'A1', 'true', 2, 1000, 'false', '71', 2, 'S1')`)
