@@ -8,7 +8,13 @@ import { comparedColumns, valuesOfWork } from '@/upload/snapshotLists'
 import { changeJob } from './updates'
 import { placeOf } from './workItems'
 
-// A job's content is the work at each wheel, and the values for the whole job. It has no ids. The job remembers it twice.
+// A job's content is the work at each wheel, and the values for the whole job. It has no ids. The job remembers it
+// twice: as the server had it, and as the device had it then. For example, a tread depth that both had as 8:
+//
+//   server now   device now   the job gets
+//   8            6            6: the fitter has measured again
+//   7            8            7: the office has corrected it
+//   7            6            6: where both have changed it, the fitter's counts
 
 /** What the server gives back of a work item, in the server's own names and without what is empty. */
 export type ServersWork = Readonly<Record<string, string>>

@@ -8,6 +8,7 @@ export const jobTables = {
     /** The fitter whose job it is. Never sent. */
     userid: any,
     completed: flag,
+    /** An ordinary pause does not set it: `status` tells whether the job is paused. */
     paused: flag,
     status: number,
     scheduleddate: number,
