@@ -5,12 +5,14 @@ import { add, close, elsewhere, fit, jobId, resume } from '~test/sharedJob'
 import { upload } from '~test/upload'
 import { jobId as vanJob, useVan } from '~test/van'
 import { database } from '@/database/connection'
+import { JobStatus } from '@/database/kinds'
 import { LoadJobDetails, type ServerWorkItemRecord } from '@/server/jobs'
 import { ValidateFittedStock } from '@/screens/job-main/checks'
 import { readWorkToSend } from '@/upload/payloadReading'
 import { bringJobToDevice, isHindrance } from './download'
 import { hasServerAll } from './news'
 import { takeServersCopy } from './serversCopy'
+import { reopenJobs } from './serversLists'
 import { markAccepted, markStarted } from './steps'
 
 const details = '/TabletAPI/GetJobDetails_ForJobId'
@@ -300,6 +302,29 @@ test('a casing that the warehouse has by others is noted once, and none of a tyr
   expect(await takeWith(2, 'Wall')).toEqual([])
   removed.CasingBarcode = '72'
   expect(await takeWith(2, 'Wall')).toEqual([['72', 'true']])
+
+  // A colleague deletes the work and enters it anew at the right wheel, and his device has the casing made.
+  await rows('delete from queue_casings')
+  Object.assign(removed, { WorkItemId: 9001, WheelPosition: 'D1' })
+  expect(await takeWith(2, 'Wall')).toEqual([['72', 'true']])
+})
+
+test('a barcode was corrected before the casing was made: when the job is opened again, the tyre has its casing', async () => {
+  await useVan()
+  await rows('insert into cache_wmscasingdestinations values (2)')
+  const job = await LoadJobDetails(vanJob)
+  const [first] = job.workItemList!
+  const removed = { ...first!, WorkItemTypeId: 2, SerialNumber: '', CompletedDate: 1000, CasingDestinationId: 2 }
+  await takeServersCopy({ ...job, workItemList: [{ ...removed, CasingBarcode: '71' }] })
+  await rows(`update queue_casings set sent = 'false'`)
+  await takeServersCopy({ ...job, workItemList: [{ ...removed, CasingBarcode: '72' }] })
+  await rows(`update queue_casings set sent = 'true'`)
+  await rows('update jobs set status = ? where id = ?', JobStatus.Sent, vanJob)
+  await reopenJobs([{ jobId: Number(vanJob), jobStatusId: JobStatus.Started }], [vanJob])
+  expect(await rows('select casingBarcode, sent from queue_casings')).toEqual([
+    ['71', 'true'],
+    ['72', 'true'],
+  ])
 })
 
 test('a colleague moves work to a wheel that had the same before: it is the moved work that is there', async () => {

@@ -5,6 +5,7 @@ import { all, one } from '@/database/query'
 import { nullIfSlow } from '@/server/connection'
 import { CallFailed, nullIfFailed } from '@/server/failures'
 import { isJobAllocated, LoadJobDetails } from '@/server/jobs'
+import { noteMadeCasings } from '@/stock/queuedCasings'
 import { callOffCompletion } from '@/stock/transactions'
 import { endAsOnServer } from '@/upload/endedJobs'
 import { GetIdsOfJobsOnHold, hasEnded, isClosed, isToDo } from './lists'
@@ -33,7 +34,7 @@ const begunStatuses: readonly number[] = [JobStatus.Started, JobStatus.Paused, J
 /**
  * Gives jobs that the office has opened again, for a correction, the server's status. Without it they would stand in no
  * list of the device, and the clean-up would delete them. If the warehouse has yet to hear of the completion, it never
- * does: it would sell the job's tyres.
+ * does: it would sell the job's tyres. All tyres that were removed have become casings, or still wait for it.
  */
 export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly string[]) =>
   transaction(async tx => {
@@ -54,6 +55,7 @@ export const reopenJobs = (listed: readonly ListedJob[], sentBefore: readonly st
       if (!held) continue
       await claimJob(id, tx)
       await callOffCompletion(id, tx)
+      await noteMadeCasings(id, [], tx)
     }
   })
 

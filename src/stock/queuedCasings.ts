@@ -79,6 +79,7 @@ export const readRemovedTyres = (jobId: string, tx: Queries) =>
   allDecoded(
     tx
       .selectFrom('workitems')
+      .select('id as workItemId')
       .select(sql<string>`coalesce(lostposition, wheelposition)`.as('wheelPosition'))
       .select(sql<string>`coalesce(casingbarcode, '')`.as('casingBarcode'))
       .select(sql<string>`coalesce(serialnumber, '')`.as('casingSerialNumber'))
@@ -94,15 +95,19 @@ export const readRemovedTyres = (jobId: string, tx: Queries) =>
  * server is stored, with the removed tyres that were here before: the fitter can have called off the casing of one. Any
  * other that goes to the warehouse has its casing, unless one waits here for its wheel.
  */
-export async function noteMadeCasings(jobId: string, before: readonly RemovedTyre[], tx: Queries) {
+export async function noteMadeCasings(
+  jobId: string,
+  before: Awaited<ReturnType<typeof readRemovedTyres>>,
+  tx: Queries,
+) {
   const failed = timedFailure('noteMadeCasings', `Failed to note the casings that were made for job ${jobId}`)
   const queued = await GetQueuedCasingByJobId(jobId, tx)
-  for (const tyre of await readRemovedTyres(jobId, tx)) {
+  for (const { workItemId, ...tyre } of await readRemovedTyres(jobId, tx)) {
     const atWheel = queued.filter(({ wheelPosition }) => wheelPosition === tyre.wheelPosition)
     if (!isSet(tyre.casingBarcode) || atWheel.some(({ sent }) => sent === 'false')) continue
     const made = atWheel.find(casing => isSameTyre(casing, tyre))
     if (made) await changeQueuedCasing(made.id, tyre, tx)
-    else if (!before.some(known => isSameTyre(known, tyre)))
+    else if (!before.some(known => known.workItemId === workItemId && isSameTyre(known, tyre)))
       await run(
         tx.insertInto('queue_casings').values({ ...tyre, jobId, sent: 'true', addedtoqueuedate: Date.now() }),
         failed,
